@@ -1,0 +1,33 @@
+// The progress mask: it covers the page until everything that belongs to the first view has loaded.
+const mask = document.getElementById('bootMask') as HTMLElement
+const bar = document.getElementById('bmFill') as HTMLElement
+const label = document.getElementById('bmPct') as HTMLElement
+let shown = 5
+let scripts = 0
+
+const show = (percent: number) => {
+  shown = Math.max(shown, Math.min(100, percent))
+  bar.style.width = `${shown}%`
+  label.textContent = `加载中… ${Math.round(shown)}%`
+}
+
+const look = () => {
+  scripts = Math.max(scripts, document.querySelectorAll('script[src]').length)
+  const entries = performance.getEntriesByType('resource') as PerformanceResourceTiming[]
+  const done = entries.filter((entry) => /^(script|link|img)$/.test(entry.initiatorType)).length
+  if (scripts) show(8 + (84 * Math.min(done, scripts)) / scripts)
+}
+
+const timer = setInterval(look, 250)
+const end = () => {
+  if (!mask.parentNode || mask.classList.contains('off')) return
+  clearInterval(timer)
+  show(100)
+  mask.classList.add('off')
+  setTimeout(() => mask.remove(), 450)
+}
+show(5)
+look()
+document.addEventListener('DOMContentLoaded', look)
+addEventListener('load', end)
+setTimeout(end, 90000)

@@ -1,0 +1,73 @@
+import { type DBSchema, type IDBPDatabase, type IDBPObjectStore, openDB } from 'idb'
+
+// Songs, lists and spectra live in one database with explicit keys. The service worker reads it too.
+
+export const IDB_NAME = 'zelvori'
+export const IDB_VER = 2
+const STORES = ['files', 'meta', 'spec'] as const
+export type StoreName = (typeof STORES)[number]
+
+interface Schema extends DBSchema {
+  files: { key: string; value: unknown }
+  meta: { key: string; value: unknown }
+  spec: { key: string; value: unknown }
+}
+export type Database = IDBPDatabase<Schema>
+type Store<Mode extends IDBTransactionMode> = IDBPObjectStore<Schema, [StoreName], StoreName, Mode>
+
+/** The open connection; null before the library's restore has opened it, and where the browser refuses one. */
+export let _idb: Database | null = null
+
+let settle: { resolve(db: Database): void; reject(error: unknown): void }
+/** Settles with the first opening. Early code that needs the database waits for it. */
+export const _idbReady = new Promise<Database>((resolve, reject) => {
+  settle = { resolve, reject }
+})
+_idbReady.catch(() => {})
+
+export const idbOpen = (): Promise<Database> =>
+  openDB<Schema>(IDB_NAME, IDB_VER, {
+    upgrade(db) {
+      for (const store of STORES) if (!db.objectStoreNames.contains(store)) db.createObjectStore(store)
+    },
+    // A newer page in another tab must not wait for this one.
+    blocking: (_old, _new, opened) => (opened.target as IDBDatabase).close(),
+  })
+
+/** Opens the page's connection; a later call replaces it with a fresh one. */
+export async function openDatabase(): Promise<Database> {
+  try {
+    _idb = await idbOpen()
+    settle.resolve(_idb)
+    return _idb
+  } catch (error) {
+    settle.reject(error)
+    throw error
+  }
+}
+
+/** One transaction on one store. Resolves when everything is safely stored, rejects when any of it is not. */
+export async function _idbReq<T, Mode extends 'readonly' | 'readwrite'>(
+  store: StoreName,
+  mode: Mode,
+  work: (store: Store<Mode>) => Promise<T> | T,
+): Promise<T> {
+  if (!_idb) throw new Error('the database is not open')
+  const tx = _idb.transaction(store, mode)
+  // A request succeeds before its transaction does: a full disk may still undo it.
+  const [result] = await Promise.all([work(tx.store as unknown as Store<Mode>), tx.done])
+  return result
+}
+
+export const idbGet = <T = unknown>(store: StoreName, key: string): Promise<T | undefined> =>
+  _idbReq(store, 'readonly', (s) => s.get(key)) as Promise<T | undefined>
+
+export const idbPut = (store: StoreName, key: string, value: unknown): Promise<void> =>
+  _idbReq(store, 'readwrite', async (s) => void (await s.put(value, key)))
+
+export const idbDelete = (store: StoreName, key: string): Promise<void> =>
+  _idbReq(store, 'readwrite', (s) => s.delete(key))
+
+/** Deletes several keys, all or none. */
+export const idbDel = (store: StoreName, keys: readonly string[]): Promise<void> =>
+  _idbReq(store, 'readwrite', (s) => void Promise.all(keys.map((key) => s.delete(key))))

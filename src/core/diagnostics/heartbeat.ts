@@ -1,0 +1,80 @@
+import type { ClientErrorEntry, HeartbeatBody, HeartbeatReply } from '../../../protocol/client'
+import { _zvCid } from '../client_id'
+import { hooks } from '../hooks'
+import { _jankN, _jankWorst } from '../runlog/jank'
+import { _runLog, _runLogBase, _runLogTail } from '../runlog/runlog'
+import { snapshot } from './snapshot'
+
+declare module '../hooks' {
+  interface Hooks {
+    /** What is played now, and where the spectrum comes from. */
+    reportPlaying(): Pick<HeartbeatBody, 'playing' | 'song' | 'spec'>
+  }
+}
+
+const BEAT_MS = 10_000
+const FIRST_MS = 2500
+const QUEUE = 40
+const PER_BEAT = 20
+
+/** Script errors that the server has not confirmed, oldest first. */
+let errors: ClientErrorEntry[] = []
+/** The operators' request that was answered last. */
+let answered = 0
+
+export function _panelReportError(msg: unknown, src: unknown) {
+  const entry = { at: Date.now(), msg: String(msg).slice(0, 400), src: String(src).slice(0, 200) }
+  errors = [...errors, entry].slice(-QUEUE)
+  _runLog('jserr', `${entry.msg.slice(0, 120)} @${entry.src.slice(0, 60)}`)
+}
+
+export function startHeartbeat() {
+  addEventListener('error', (e) => {
+    if (e.message) _panelReportError(e.message, `${e.filename ?? ''}:${e.lineno ?? ''}`)
+  })
+  addEventListener('unhandledrejection', ({ reason }) =>
+    _panelReportError(reason?.message || reason || 'unhandledrejection', 'promise'),
+  )
+  setInterval(_panelBeat, BEAT_MS)
+  setTimeout(_panelBeat, FIRST_MS)
+}
+
+const post = (path: string, body: object) =>
+  fetch(_runLogBase() + path, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    cache: 'no-store',
+    body: JSON.stringify(body),
+  })
+
+/** Tells the server that this page lives. Whatever fails goes with the next beat. */
+export async function _panelBeat() {
+  const sent = errors.slice(0, PER_BEAT)
+  const body: HeartbeatBody = {
+    cid: _zvCid(),
+    ver: VERSION,
+    ua: navigator.userAgent,
+    playing: false,
+    song: '',
+    spec: '',
+    ...hooks.reportPlaying?.(),
+    errors: sent,
+    runLog: _runLogTail(25),
+    jankWorst: _jankWorst,
+    jankN: _jankN,
+  }
+  try {
+    const reply = await post('/api/client/param', body)
+    const answer: HeartbeatReply | null = reply.ok ? await reply.json() : null
+    // By identity: another beat may have been confirmed meanwhile, and a full queue may have dropped some.
+    errors = errors.filter((entry) => !sent.includes(entry))
+    if ((answer?.wantDiag ?? 0) > answered) await _panelSendDiag(answer?.wantDiag as number)
+  } catch {
+    // No network: the same errors go again.
+  }
+}
+
+async function _panelSendDiag(request: number) {
+  await post('/api/client/diag', { cid: _zvCid(), ver: VERSION, diag: snapshot() })
+  answered = request
+}

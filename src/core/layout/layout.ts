@@ -1,0 +1,170 @@
+import { event } from '../events'
+import { _isRot90, isLandscape, pageSize } from '../page'
+import { _isIOS, _LITE_GFX, _TOUCH_DEV, isStandalone } from '../platform/platform'
+import { _runLog } from '../runlog/runlog'
+
+// The geometry of everything that is drawn: a stack of full-screen surfaces, the glow buffer, and the strip that
+// previews the picture above an open sheet. `resize` computes all of it. Assigning a bitmap's size blanks it for a
+// frame, even when it is the same, so each is assigned only when it differs.
+
+/** Share of the screen's height that a strip takes. */
+const STRIP = 0.34
+const GLOW = 0.5
+
+export interface Surface {
+  canvas: HTMLCanvasElement
+  ctx: CanvasRenderingContext2D
+}
+
+/** Size of the main surfaces in layout pixels, and the device pixels used for each. */
+export let W = 0
+export let H = 0
+export let DPR = 1
+/** The same for the strip preview. */
+export const band = { w: 0, h: 0, dpr: 1, shown: false, fresh: true }
+
+/** Star layer, gesture buttons, foreground; the last two may be missing in a reduced page. */
+export let stars: Surface
+export let gestures: Surface | null = null
+export let foreground: Surface | null = null
+/** Off the screen: the foreground's glow, and the trail behind the strip preview. */
+export let glow: Surface
+export let strip: Surface | null = null
+export let stripTrail: Surface
+
+/** The surfaces were laid out anew. `resized`: their bitmaps were blanked. */
+export const laidOut = event<{ resized: boolean }>('laidOut')
+
+const wants = { specStrip: false, lvStrip: false, setStrip: false, band: false }
+
+const surface = (canvas: HTMLCanvasElement): Surface => ({
+  canvas,
+  ctx: canvas.getContext('2d') as CanvasRenderingContext2D,
+})
+const found = (id: string) => {
+  const canvas = document.getElementById(id) as HTMLCanvasElement | null
+  return canvas && surface(canvas)
+}
+
+export function startLayout() {
+  stars = found('c') as Surface
+  gestures = found('lockOverlay')
+  foreground = found('flu')
+  strip = found('setStrip')
+  glow = surface(document.createElement('canvas'))
+  stripTrail = surface(document.createElement('canvas'))
+  addEventListener('resize', resize)
+  // Some phones report the old size until the turn has ended.
+  addEventListener('orientationchange', () => setTimeout(resize, 200))
+  resize()
+}
+
+/** Gives a surface its bitmap and its scale. Tells whether the bitmap is new. */
+function fit({ canvas, ctx }: Surface, w: number, h: number, scale: number) {
+  const [width, height] = [Math.max(1, Math.round(w * scale)), Math.max(1, Math.round(h * scale))]
+  const changed = canvas.width !== width || canvas.height !== height
+  if (changed) Object.assign(canvas, { width, height })
+  canvas.style.width = `${w}px`
+  canvas.style.height = `${h}px`
+  ctx.setTransform(scale, 0, 0, scale, 0, 0)
+  return changed
+}
+
+const stripHeight = () => Math.max(1, Math.round(innerHeight * STRIP))
+const upright = () => !_isRot90() && !isLandscape()
+/** The main picture itself stands in the strip. */
+const inStrip = () => (wants.specStrip || wants.lvStrip) && upright()
+
+export function resize() {
+  const small = inStrip()
+  _applyPanelTop()
+  const homeScreen = _isIOS && isStandalone && !_isRot90()
+  const probe = Math.round(document.getElementById('vphProbe')?.getBoundingClientRect().height ?? 0)
+  const page = pageSize()
+  W = page.w
+  H = small ? stripHeight() : _isRot90() ? page.h : Math.max(page.h, probe, homeScreen ? screen.height : 0)
+  // An iPhone's home-screen page reaches the screen's lower edge only when the root is as tall as the screen.
+  document.documentElement.style.height = homeScreen ? `${Math.max(H, screen.height)}px` : ''
+
+  const budget = _LITE_GFX ? 1_400_000 : 2_200_000
+  const cap = Math.min(_LITE_GFX ? 1.25 : _TOUCH_DEV ? 2 : 2.5, Math.sqrt(budget / (W * H)))
+  DPR = Math.max(1, Math.min(devicePixelRatio || 1, cap))
+
+  const resized = fit(stars, W, H, DPR)
+  if (gestures) fit(gestures, W, H, DPR)
+  if (foreground) fit(foreground, W, H, DPR)
+  fit(glow, W, H, DPR * GLOW)
+  _sizeBandCanvas()
+  _rotUiFix()
+  laidOut({ resized })
+  noteLater()
+}
+
+/** The sheets' common upper edge, and whether the strip preview shows. Cheap: it touches no surface. */
+export function _applyPanelTop() {
+  const root = document.documentElement
+  band.shown = wants.band && upright()
+  root.classList.toggle('zv-set-strip', band.shown)
+  // One pixel of overlap hides the seam.
+  if (inStrip() || band.shown) root.style.setProperty('--panel-top', `${Math.max(0, stripHeight() - 1)}px`)
+  else root.style.removeProperty('--panel-top')
+}
+
+export function _sizeBandCanvas() {
+  if (!strip) return
+  band.w = Math.max(1, innerWidth || W)
+  band.h = stripHeight()
+  band.dpr = DPR
+  fit(strip, band.w, band.h, DPR)
+  if (fit(stripTrail, band.w, band.h, DPR)) band.fresh = true
+}
+
+/** Under forced landscape the body takes the turned size, and what is fixed to the screen's corners moves into it. */
+export function _rotUiFix() {
+  const turned = _isRot90()
+  document.body.style.width = turned ? `${W}px` : ''
+  document.body.style.height = turned ? `${H}px` : ''
+  const mobile =
+    innerWidth <= 820 || (matchMedia('(pointer: coarse)').matches && isLandscape() && innerHeight <= 520)
+  for (const id of ['ui', 'nowPlaying']) {
+    const el = document.getElementById(id)
+    if (el) el.style.position = turned && mobile ? 'absolute' : ''
+  }
+}
+
+function setMainStrip(which: 'specStrip' | 'lvStrip', name: string, on: boolean) {
+  if (wants[which] === on) return
+  wants[which] = on
+  document.documentElement.classList.toggle(name, on)
+  resize()
+}
+/** The spectrum console, and the lyric lock editor, ask for the main picture as a strip. */
+export const _setSpecStrip = (on: boolean) => setMainStrip('specStrip', 'zv-spec-strip', on)
+export const _setLvStrip = (on: boolean) => setMainStrip('lvStrip', 'zv-lv-strip', on)
+
+/** A sheet opens or closes; `withBand` asks for the preview above it. Never resizes the picture. */
+export function _setSetStrip(on: boolean, withBand: boolean) {
+  const preview = on && withBand
+  if (wants.setStrip === on && wants.band === preview) return
+  wants.setStrip = on
+  wants.band = preview
+  _applyPanelTop()
+  _sizeBandCanvas()
+}
+
+let noteTimer = 0
+/** Wrong sizes are the commonest complaint from phones: the log holds what they were. */
+function noteLater() {
+  clearTimeout(noteTimer)
+  noteTimer = window.setTimeout(() => {
+    const bit = (on: boolean) => (on ? 1 : 0)
+    const top = Math.round(stars.canvas.getBoundingClientRect().top)
+    const probe = Math.round(document.getElementById('vphProbe')?.getBoundingClientRect().height ?? 0)
+    _runLog(
+      'vpdiag3',
+      `H=${H} W=${W} ih=${innerHeight} sh=${screen.height} prH=${probe} ios=${bit(_isIOS && isStandalone)} ` +
+        `rot=${bit(_isRot90())} spec=${bit(wants.specStrip)} lv=${bit(wants.lvStrip)} set=${bit(wants.setStrip)} ` +
+        `cvT=${top} vvOff=${Math.round(visualViewport?.offsetTop ?? 0)}`,
+    )
+  }, 1200)
+}

@@ -1,0 +1,56 @@
+import { detect, type Policy as PlatformPolicy } from '../../platform/record'
+import { storedFlag } from '../store'
+
+/** The desktop shell's bridge. */
+interface DesktopBridge {
+  minimize(): void
+  toggleMaximize(): void
+  close(): void
+}
+
+declare global {
+  interface Window {
+    /** Set by the desktop shell before the page runs. */
+    ZV_PC?: boolean
+    zvPC?: Partial<DesktopBridge>
+  }
+}
+
+// The one module that reads the page while it is imported: these are constants for the life of the page,
+// and features may build their own constants from them. Outside a page everything is false.
+const inPage = typeof window !== 'undefined'
+const nav = inPage ? navigator : { userAgent: '', maxTouchPoints: 0 }
+const record = (inPage && window.ZV_PLATFORM) || detect(nav)
+
+export const Policy: Readonly<PlatformPolicy> = record.policy
+export const platformName = record.name
+export const _isIOS = record.name === 'ios'
+export const _isAndroid = record.isAndroid
+export const _CAR_MODE = record.isCar
+export const _TV_MODE = record.name === 'tv' && !record.isCar
+export const inDesktopShell = inPage && !!window.ZV_PC
+/** The phone, car and television apps, which carry their own copy of the page. */
+export const inAppShell = /ZelvoriDJ|ZelvoriCar|ZelvoriTV/i.test(nav.userAgent)
+
+export const _TOUCH_DEV = inPage && (matchMedia('(pointer: coarse)').matches || nav.maxTouchPoints > 1)
+/** Home-screen app, without the browser's own bars. */
+export const isStandalone =
+  inPage &&
+  (matchMedia('(display-mode: standalone)').matches ||
+    (navigator as Navigator & { standalone?: boolean }).standalone === true)
+
+/** The user's own switch for slow devices; it acts at the next start. */
+export const _LITE_MODE = !inDesktopShell && storedFlag('zv_lite_live')
+/** The light render tier. */
+export const _LITE_GFX = _CAR_MODE || _TV_MODE || _LITE_MODE
+/** Strength of every glow. */
+export const _perfGlow = _LITE_GFX ? 0 : _TOUCH_DEV ? 0.55 : 1
+
+/** The classes by which the styles choose their layout. */
+export function startPlatform() {
+  const set = (name: string, on: boolean) => document.documentElement.classList.toggle(name, on)
+  set('zv-touch', _TOUCH_DEV)
+  set('plat-pc', (platformName === 'pc' && !_CAR_MODE) || inDesktopShell)
+  set('zv-pc', inDesktopShell)
+  set('zv-phone', !inDesktopShell && (_isAndroid || _isIOS))
+}

@@ -1,0 +1,39 @@
+/** Small state in the browser's key-value storage. Blocked or full storage never disturbs: reads find nothing,
+ *  writes are lost. */
+export function stored(key: string): string | null {
+  try {
+    return localStorage.getItem(key)
+  } catch {
+    return null
+  }
+}
+
+/** Stores a text; null removes the key. Tells whether it worked. */
+export function store(key: string, value: string | null): boolean {
+  try {
+    if (value === null) localStorage.removeItem(key)
+    else localStorage.setItem(key, value)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** A stored structure, or `fallback` when it is missing, unreadable or not what `valid` expects. */
+export function storedJson<T>(key: string, fallback: T, valid: (value: unknown) => boolean = () => true): T {
+  try {
+    const value: unknown = JSON.parse(stored(key) ?? '')
+    return valid(value) ? (value as T) : fallback
+  } catch {
+    return fallback
+  }
+}
+
+export const storeJson = (key: string, value: unknown) => store(key, JSON.stringify(value))
+
+/** Switches are stored as "1" or "0". */
+export const storedFlag = (key: string, fallback = false) => {
+  const value = stored(key)
+  return value === null ? fallback : value === '1'
+}
+export const storeFlag = (key: string, on: boolean) => store(key, on ? '1' : '0')

@@ -1,0 +1,12 @@
+const MARKS: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
+
+/** For the few places that build markup; everywhere else `textContent` does it. */
+export const escapeHtml = (value: unknown) =>
+  String(value).replace(/[&<>"']/g, (mark) => MARKS[mark] as string)
+
+export const clamp = (value: number, low: number, high: number) => Math.max(low, Math.min(high, value))
+export const lerp = (a: number, b: number, share: number) => a + (b - a) * share
+
+const wrap = (hue: number) => ((hue % 360) + 360) % 360
+export const hsl = (h: number, s: number, l: number) => `hsl(${wrap(h)},${s}%,${l}%)`
+export const hsla = (h: number, s: number, l: number, a: number) => `hsla(${wrap(h)},${s}%,${l}%,${a})`

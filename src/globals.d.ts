@@ -1,0 +1,2 @@
+/** The release, raised by hand in tools/build.mjs. */
+declare const VERSION: string

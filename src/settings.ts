@@ -1,0 +1,28 @@
+/** Every address or value that the owner of an installation may set. Constants only: every script may have them.
+ *  The names under `.example` belong to nobody and answer nothing: put your own in their place. */
+
+/** Host of the production site; on any other host the page marks itself as a test installation. */
+export const SITE_HOST = 'dj.qiravo.example'
+/** API service of the production site. */
+export const SITE_API_BASE = 'https://api.qiravo.example'
+/** Plain-HTTP server that the app shells and the car build talk to. */
+export const DIRECT_BASE = 'http://direct.qiravo.example:8000'
+/** API service of pages that a static-pages host serves, and the domain of that host. */
+export const CLOUD_API_BASE = 'https://cloud.qiravo.example'
+export const STATIC_PAGES_DOMAIN = '.pages.qiravo.example'
+/** Relay that carries live broadcasts between networks. */
+export const RELAY_BASE = 'https://relay.qiravo.example'
+/** Where a phone looks for the desktop program until the user names another place. */
+export const DESKTOP_ADDRESS = 'http://192.168.1.2:8000'
+/** The address that people are told to open. */
+export const PUBLIC_ENTRY = `https://${SITE_HOST}/`
+/** Android package of the phone app. */
+export const APK_URL = `${DIRECT_BASE}/dj/apk`
+
+/** Port of the desktop program's own link, and of a library server on the same machine. */
+export const DESKTOP_LINK_PORT = 8001
+export const LOCAL_LIBRARY_PORT = 8010
+
+/** Titles of the two operator pages. */
+export const PANEL_NAME = 'QiravoDJ 监控面板'
+export const LIBRARY_PANEL_NAME = 'QiravoDJ 曲库服务器'

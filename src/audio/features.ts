@@ -1,0 +1,36 @@
+/** Which sound the picture follows: the desktop's own, this player's, or the microphone's. */
+export type Source = 'system' | 'player' | 'mic'
+
+/** 64 values from 0 to 1, lowest band first. Producers reuse their buffers: read it within the frame, keep nothing. */
+export type SpectrumFrame = ArrayLike<number>
+export const FFT_BINS = 64
+
+/** What the music does now. The fields from `spec` on are computed once for each drawn frame, by `update` alone. */
+export const features = {
+  source: 'system' as Source,
+  /** The latest frame, as its producer delivered it; null counts as silence. */
+  sysFrame: null as SpectrumFrame | null,
+
+  /** The smoothed bands. */
+  spec: new Float32Array(FFT_BINS),
+  bass: 0,
+  mid: 0,
+  treble: 0,
+  level: 0,
+  /** 0 in silence, rising toward 1 with music. */
+  gate: 0,
+  /** Share of the treble. */
+  purity: 0,
+  /** Tempo, 0 for none, and whether the slow, reliable detector found it. */
+  bpm: 0,
+  bpmSure: false,
+  /** Second of the page's clock at which the last beat fell, 0 for none. */
+  lastBeatTime: 0,
+}
+
+export function setSource(source: Source) {
+  features.source = source
+}
+export function setFrame(frame: SpectrumFrame | null) {
+  features.sysFrame = frame
+}

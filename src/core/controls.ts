@@ -1,0 +1,18 @@
+/** Shows a switch as on or off, to the eye and to screen readers. */
+export function paintSwitch(el: Element | null, on: boolean) {
+  el?.classList.toggle('on', on)
+  el?.setAttribute('aria-checked', String(on))
+}
+
+/** Rows of the settings stay out of sight until the feature behind them has started: it calls this with their ids. */
+export function showRows(...ids: string[]) {
+  for (const id of ids) {
+    const row = document.getElementById(id)
+    if (row) row.hidden = false
+  }
+}
+
+/** Writes a text if it differs: untouched elements cost no layout. */
+export function setText(el: Element | null, text: string) {
+  if (el && el.textContent !== text) el.textContent = text
+}

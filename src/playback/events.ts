@@ -1,0 +1,15 @@
+import { event } from '../core/events'
+import type { PlaylistItem } from './list'
+
+/** A song is about to take over: whatever belonged to the old one (lyrics, tempo, loop points) is reset now. */
+export const songChanging = event<PlaylistItem>('songChanging')
+/** The player has been given the song's source. */
+export const songStarted = event<PlaylistItem>('songStarted')
+/** The play list, or something that its rows show, is different: lists and bars draw again. */
+export const listChanged = event('listChanged')
+/** What is heard started or stopped; the value says whether it sounds now. */
+export const playStateChanged = event<boolean>('playStateChanged')
+/** A song was liked or unliked, or the likes were replaced. */
+export const likesChanged = event('likesChanged')
+/** The player's element was replaced by a fresh one: links into the old one are gone. */
+export const elementReplaced = event<HTMLMediaElement>('elementReplaced')

@@ -1,0 +1,116 @@
+import { store, stored } from '../core/store'
+
+/** One entry of the play list. Who it is: `name` and `size`, joined by `_plKey`. Where its bytes are: the marks. */
+export interface PlaylistItem {
+  /** As shown; for imported files the file's name without its extension. Never changed, since it is half of the key. */
+  name: string
+  /** Bytes of the whole song, also when only a part of it is here. */
+  size?: number
+  /** The bytes in hand: a picked or stored file, or the cached beginning of a partial song. */
+  file?: File | null
+  /** What the player is given when nothing better is known: an object URL, or the address on a library server. */
+  url?: string
+  /** Streams from a library server; nothing complete is stored here. */
+  online?: boolean
+  /** Only the beginning is stored; the rest streams. */
+  partial?: boolean
+  /** The song's id in its library, and that library's id. */
+  oid?: string
+  lib?: string
+  /** Keys under which the bytes lie unloaded: private file store, whole file in the database, chunks in it. */
+  opfKey?: string
+  idbKey?: string
+  lfKey?: string
+  /** A big local song whose stored bytes are gone. */
+  bigLocalStub?: boolean
+  title?: string
+  artist?: string
+
+  // What follows is known only while the page lives.
+
+  /** How a big local MP3 is cut into pieces. */
+  _big?: BigSegInfo | null
+  /** It cannot be cut: no MP3 header. */
+  _bigFail?: boolean
+  /** The piece that plays, and the addresses of the pieces around it. */
+  _segIdx?: number
+  _segUrls?: Record<number, string>
+  _segRetried?: boolean
+  /** Plays through the service worker; that failed for good; its one retry was used. */
+  _swStream?: boolean
+  _swFail?: boolean
+  _swRetried?: boolean
+  /** Waits to be stored in chunks by the running import. */
+  _lfPending?: boolean
+  /** Measured length of the whole song in seconds; 0 when measuring failed. */
+  _fullDur?: number
+  /** Length estimated from the header, shown with "≈" only. */
+  _durEst?: number
+  /** Its source could not be fetched: automatic steps pass over it until it is asked for again. */
+  _dead?: boolean
+}
+
+export interface BigSegInfo {
+  /** Offset of the first MP3 frame, bit rate, bytes in all, bytes a piece, length of the whole song in seconds. */
+  off: number
+  br: number
+  size: number
+  segSize: number
+  fullDur: number
+}
+
+/** The one list that is played from and shown. Other code changes it through the functions below. */
+export let _plItems: PlaylistItem[] = []
+/** Index of the current entry, -1 for none. */
+export let _plIdx = -1
+export const currentItem = (): PlaylistItem | undefined => _plItems[_plIdx]
+
+export function setItems(items: PlaylistItem[], idx = _plIdx) {
+  _plItems = items
+  _plIdx = idx
+}
+export function setIdx(idx: number) {
+  _plIdx = idx
+}
+
+/** Who a song is, everywhere: likes, counts, order, locks, stored bytes, rows of libraries. */
+export const _plKey = (item: Pick<PlaylistItem, 'name' | 'size' | 'file'>) =>
+  `${item.name}|${item.size || item.file?.size || 0}`
+
+/** Index of the entry with that key, -1 for none. Asynchronous work finds its entry again by it. */
+export const indexOfKey = (key: string) => _plItems.findIndex((item) => _plKey(item) === key)
+
+/** How the list goes on. */
+export let _plShuffle = false
+export let _plRepeatOne = false
+export type PlayMode = 'loop' | 'shuffle' | 'one'
+export const playMode = (): PlayMode => (_plRepeatOne ? 'one' : _plShuffle ? 'shuffle' : 'loop')
+
+export function setPlayMode(mode: PlayMode) {
+  _plShuffle = mode === 'shuffle'
+  _plRepeatOne = mode === 'one'
+  store('zv_play_mode', mode)
+}
+
+export function startList() {
+  const mode = stored('zv_play_mode')
+  _plShuffle = mode === 'shuffle'
+  _plRepeatOne = mode === 'one'
+}
+
+/** One entry for each song of a library: the one with the most bytes here, at the place of the first. */
+export function _plDedupItems(items: PlaylistItem[]): PlaylistItem[] {
+  const worth = (item: PlaylistItem) =>
+    (item.file ? 8 : 0) + (item.lfKey ? 4 : 0) + (item.opfKey ? 2 : 0) + (item.partial ? 1 : 0)
+  const kept: PlaylistItem[] = []
+  for (const item of items) {
+    // The same id in two libraries is two songs; an entry that does not know its library may be either.
+    const at = item.oid
+      ? kept.findIndex(({ oid, lib }) => oid === item.oid && (!lib || !item.lib || lib === item.lib))
+      : -1
+    const before = kept[at]
+    if (!before) kept.push(item)
+    else if (worth(item) > worth(before)) kept[at] = item
+  }
+  return kept
+}

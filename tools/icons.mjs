@@ -1,0 +1,28 @@
+// Renders the app's pictures in public/ from their drawings. Run it by hand after a change of an SVG.
+import { readFile } from 'node:fs/promises'
+import { chromium } from 'playwright'
+import { launchOptions } from './chromium.mjs'
+
+/** Systems that cut the icon to a shape of their own get a full square and a mark that keeps clear of the edge. */
+const square = (scale) => `#ground { rx: 0 } #mark { transform: scale(${scale}); transform-origin: center }`
+
+const pictures = [
+  { name: 'icon-192', size: 192 },
+  { name: 'icon-512', size: 512 },
+  { name: 'icon-maskable', size: 512, style: square(0.84) },
+  { name: 'icon-180', size: 180, style: square(0.94) },
+  { name: 'player-ball', size: 256, drawing: 'player-ball' },
+]
+
+const browser = await chromium.launch(launchOptions)
+try {
+  const page = await browser.newPage()
+  for (const { name, size, drawing = 'icon', style = '' } of pictures) {
+    const svg = await readFile(`public/${drawing}.svg`, 'utf8')
+    await page.setViewportSize({ width: size, height: size })
+    await page.setContent(`<style>body { margin: 0 } svg { display: block } ${style}</style>${svg}`)
+    await page.screenshot({ path: `public/${name}.png`, omitBackground: true })
+  }
+} finally {
+  await browser.close()
+}

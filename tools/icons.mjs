@@ -4,7 +4,8 @@ import { chromium } from 'playwright'
 import { launchOptions } from './chromium.mjs'
 
 /** Systems that cut the icon to a shape of their own get a full square and a mark that keeps clear of the edge. */
-const square = (scale) => `#ground { rx: 0 } #mark { transform: scale(${scale}); transform-origin: center }`
+const square = (scale) =>
+  `#icon-ground { rx: 0 } #icon-mark { transform: scale(${scale}); transform-origin: center }`
 
 const pictures = [
   { name: 'icon-192', size: 192 },

@@ -1,0 +1,90 @@
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { _mkPicker } from '../picker/picker'
+import { _dialogClose, _zvDialog, _zvDialogEl } from './dialog'
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const veil = () => _zvDialogEl as HTMLElement
+
+/** A focused button beneath the dialog. */
+function opener(onclick = () => {}) {
+  const btn = document.createElement('button')
+  btn.textContent = '打开'
+  btn.onclick = onclick
+  document.body.append(btn)
+  btn.focus()
+  return btn
+}
+
+test('a button closes the dialog, then runs its own callback, which may open the next', async () => {
+  const remove = vi.fn(() => void _zvDialog('', '<b>已删除</b>\n3 首'))
+  const text = _zvDialog('删除', '3 首歌', ['删除', '取消'], [remove, null])
+  await userEvent.click(button('取消'))
+  expect([_zvDialogEl, text?.isConnected]).toEqual([null, false])
+  expect(remove).not.toHaveBeenCalled()
+
+  _zvDialog('删除', '3 首歌', ['删除', '取消'], [remove, null])
+  await userEvent.click(button('删除'))
+  expect(remove).toHaveBeenCalledOnce()
+  expect(document.querySelectorAll('[data-zvdlg]')).toHaveLength(1)
+  expect(veil().querySelector('p')?.textContent).toBe('<b>已删除</b>\n3 首')
+})
+
+test('the dim area, Escape, a successor and a back step close without an answer', async () => {
+  const answer = vi.fn()
+  const open = () => void _zvDialog('标题', '内容', undefined, [answer])
+  const btn = opener()
+  const ways = {
+    tap: () => userEvent.click(veil(), { position: { x: 5, y: 5 } }),
+    escape: () => userEvent.keyboard('{Escape}'),
+    back: _dialogClose,
+  }
+  for (const [name, close] of Object.entries(ways)) {
+    open()
+    open()
+    expect(document.querySelectorAll('[data-zvdlg]')).toHaveLength(1)
+    await userEvent.click(page.getByText('内容'))
+    expect(_zvDialogEl).not.toBeNull()
+    await close()
+    expect([name, _zvDialogEl, document.activeElement]).toEqual([name, null, btn])
+  }
+  expect(answer).not.toHaveBeenCalled()
+})
+
+test('the focus starts on the last button and stays inside', async () => {
+  const beneath = opener()
+  _zvDialog('删除', '3 首歌', ['删除', '取消'])
+  const [remove, cancel] = veil().querySelectorAll('button')
+  expect(document.activeElement).toBe(cancel)
+  await userEvent.keyboard('{Tab}')
+  expect(document.activeElement).toBe(remove)
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}')
+  expect(document.activeElement).toBe(cancel)
+  beneath.focus()
+  expect(document.activeElement).toBe(cancel)
+})
+
+test('the Enter that opens a dialog does not answer it', async () => {
+  const btn = opener(() => void _zvDialog('标题', '内容'))
+  btn.onkeydown = () => btn.click()
+  await userEvent.keyboard('{Enter>3/}')
+  expect(_zvDialogEl).not.toBeNull()
+  await userEvent.keyboard('{Enter}')
+  expect(_zvDialogEl).toBeNull()
+})
+
+test('Escape closes the dialog above a picker, then the picker, and marks each key handled', async () => {
+  const handled: boolean[] = []
+  const ladder = (e: KeyboardEvent) => void handled.push(e.defaultPrevented)
+  const onDel = () => void _zvDialog('删除', '预设', ['删除', '取消'])
+  const btn = opener(() => _mkPicker(btn, [{ id: 1, name: '预设', del: true }], () => {}, { onDel }))
+  btn.click()
+  await userEvent.click(button('删除 预设'))
+  window.addEventListener('keydown', ladder)
+  await userEvent.keyboard('{Escape}')
+  window.removeEventListener('keydown', ladder)
+  expect([_zvDialogEl, handled]).toEqual([null, [true]])
+  expect(document.getElementById('zv-picker')).not.toBeNull()
+  await userEvent.keyboard('{Escape}')
+  expect(document.getElementById('zv-picker')).toBeNull()
+})

@@ -1,4 +1,5 @@
 import { fault } from '../events'
+import { copyOf, part } from '../markup'
 import { _zvTrapFocus } from './focus_trap'
 
 /** The open dialog, or null. Whoever answers keys, back steps or taps outside leaves them to it. */
@@ -16,13 +17,10 @@ export function _zvDialog(
 ): HTMLElement | undefined {
   _dialogClose()
   try {
-    const markup = document.getElementById('dialogMarkup') as HTMLTemplateElement
-    const veil = markup.content.firstElementChild?.cloneNode(true) as HTMLElement
-    const [heading, body, row] = veil.querySelectorAll<HTMLElement>('h2, p, .ask-row') as unknown as [
-      HTMLElement,
-      HTMLElement,
-      HTMLElement,
-    ]
+    const veil = copyOf('dialogMarkup')
+    const heading = part('h2', veil)
+    const body = part('p', veil)
+    const row = part('.ask-row', veil)
     if (title) heading.textContent = title
     else heading.remove()
     body.textContent = text

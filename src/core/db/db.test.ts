@@ -1,0 +1,28 @@
+import { deleteDB, openDB } from 'idb'
+import { expect, test } from 'vitest'
+import { _idb, _idbReq, IDB_NAME, idbDel, idbGet, idbPut, openDatabase } from './db'
+
+test('an older database gains its new store and keeps its songs', async () => {
+  _idb?.close()
+  await deleteDB(IDB_NAME)
+  const old = await openDB(IDB_NAME, 1, {
+    upgrade: (db) => void ['files', 'meta'].map((name) => db.createObjectStore(name)),
+  })
+  await old.put('files', 'bytes', 'a|1')
+  old.close()
+  await openDatabase()
+  expect(await idbGet('files', 'a|1')).toBe('bytes')
+  await idbPut('spec', 'a|1', 'table')
+  await idbDel('spec', ['a|1', 'missing'])
+  expect(await idbGet('spec', 'a|1')).toBeUndefined()
+})
+
+test('a write counts as stored only when its transaction has completed', async () => {
+  await openDatabase()
+  const write = _idbReq('meta', 'readwrite', async (store) => {
+    await store.put('value', 'key')
+    store.transaction.abort() // as a full disk does after the request has succeeded
+  })
+  await expect(write).rejects.toThrow()
+  expect(await idbGet('meta', 'key')).toBeUndefined()
+})

@@ -13,3 +13,5 @@ export const playStateChanged = event<boolean>('playStateChanged')
 export const likesChanged = event('likesChanged')
 /** The player's element was replaced by a fresh one: links into the old one are gone. */
 export const elementReplaced = event<HTMLMediaElement>('elementReplaced')
+/** The song's position jumped: the user, a lock screen or a loop moved it. */
+export const songSeeked = event('songSeeked')

@@ -1,0 +1,67 @@
+import { idbGet } from '../core/db/db'
+import { _plKey, type PlaylistItem } from '../playback/list'
+import { _dlSegKey, _LF_SEG, _lfSegKey, _PL_SEG, sliceChunks } from './chunks'
+
+// Ways to learn about a song without ever loading or decoding it whole.
+
+/** The bytes from `a` up to, not including, `b`, wherever they lie; fewer at the song's end, null on any failure. */
+export async function _specBytes(
+  item: PlaylistItem,
+  a: number,
+  b: number,
+): Promise<Uint8Array<ArrayBuffer> | null> {
+  try {
+    const { file, lfKey, url, size } = item
+    if (file) return a < Math.min(b, file.size) ? await joined([file.slice(a, b)]) : null
+    const end = Math.min(b, size || b)
+    if (lfKey) return await stored((i) => _lfSegKey(lfKey, i), _LF_SEG, a, end)
+    if (!url) return null
+    const key = _plKey(item)
+    const cached = await stored((i) => _dlSegKey(key, i), _PL_SEG, a, end).catch(() => null)
+    // The last chunk of a download that was broken off is short, while the song goes on.
+    return cached?.length === end - a ? cached : await fetched(url, a, b)
+  } catch {
+    return null
+  }
+}
+
+const joined = async (parts: BlobPart[]) => new Uint8Array(await new Blob(parts).arrayBuffer())
+
+async function stored(keyOf: (i: number) => string, chunkSize: number, a: number, b: number) {
+  const parts = await sliceChunks((i) => idbGet('files', keyOf(i)), chunkSize, a, b)
+  return parts?.length ? joined(parts) : null
+}
+
+async function fetched(url: string, a: number, b: number) {
+  const leave = new AbortController()
+  const reply = await fetch(url, { headers: { Range: `bytes=${a}-${b - 1}` }, signal: leave.signal })
+  if (reply.status === 206) return new Uint8Array(await reply.arrayBuffer())
+  // A server without ranges sends the whole song: not for a few bytes of it.
+  leave.abort()
+  return null
+}
+
+/** The song's length in seconds as its container tells it, 0 when that cannot be read cheaply. */
+export async function _audioMetaDur(item: PlaylistItem): Promise<number> {
+  const own = item.url || !item.file ? '' : URL.createObjectURL(item.file)
+  const source = item.url || own
+  if (!source) return 0
+  const el = new Audio()
+  const length = await new Promise<number>((resolve) => {
+    const timer = setTimeout(resolve, item.file ? 6000 : 20_000, 0)
+    const end = (sec: number) => {
+      clearTimeout(timer)
+      resolve(sec)
+    }
+    el.onloadedmetadata = () => end(Number.isFinite(el.duration) ? el.duration : 0)
+    el.onerror = () => end(0)
+    el.preload = 'metadata'
+    el.src = source
+  })
+  el.onloadedmetadata = el.onerror = null
+  // Only a new load without a source makes the element let go of the old one.
+  el.removeAttribute('src')
+  el.load()
+  if (own) URL.revokeObjectURL(own)
+  return length
+}

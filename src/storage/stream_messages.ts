@@ -1,0 +1,22 @@
+// What the page and the service worker tell each other about songs.
+
+export const _SW_STREAM_PREFIX = '/localstream/'
+
+/** Page to worker: the file to stream under this key. */
+export interface LfileMessage {
+  type: 'lfile'
+  key: string
+  file: File
+}
+
+/** Worker to pages: it was stopped meanwhile and has forgotten the file; whoever handed it over does so again. */
+export interface LfileAskMessage {
+  type: 'lfile?'
+  key: string
+}
+
+/** Worker to pages: a line for the run log. */
+export interface SwdiagMessage {
+  type: 'swdiag'
+  msg: string
+}

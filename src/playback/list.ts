@@ -54,8 +54,8 @@ export interface BigSegInfo {
   /** Offset of the first MP3 frame, bit rate, bytes in all, bytes a piece, length of the whole song in seconds. */
   off: number
   br: number
-  size: number
-  segSize: number
+  total: number
+  segBytes: number
   fullDur: number
 }
 

@@ -1,0 +1,23 @@
+import type { PlaylistItem } from '../playback/list'
+
+const MIB = 1024 ** 2
+/** Above this a local song is big: it is never handed to the player whole where that can be avoided. */
+export const _BIG_LOCAL_MIN = 24 * MIB
+/** Songs of a library stay ordinary up to this size. */
+const ORDINARY_MAX = 30 * MIB
+
+/** Bytes of the whole song. */
+export const _plBigSize = (item: PlaylistItem) => item.size || item.file?.size || 0
+
+/** Holds more bytes than the iOS player can take, whatever kind of entry it is. */
+export const _plBigFile = (item: PlaylistItem) => !item.online && (item.file?.size ?? 0) > _BIG_LOCAL_MIN
+
+/** A big song of this device, however it plays. */
+export const _plBigLocalRaw = (item: PlaylistItem) =>
+  !!item.file &&
+  !item.online &&
+  !item.partial &&
+  _plBigSize(item) > (item.oid ? ORDINARY_MAX : _BIG_LOCAL_MIN)
+
+/** A big song that plays in pieces now, not through the service worker. */
+export const _plIsBigLocal = (item: PlaylistItem) => _plBigLocalRaw(item) && !item._swStream

@@ -1,0 +1,75 @@
+import { _idbReq } from '../core/db/db'
+import { _plItems, _plKey, type PlaylistItem } from '../playback/list'
+import { _plLibReady } from './library_ready'
+
+/** One element of the record `library`: a song that the next start brings back. */
+export interface SongLibraryEntry {
+  key: string
+  name: string
+  size: number
+  /** The song's id in its library; empty for the user's own files. */
+  oid: string
+  /** Set while the bytes lie unloaded in the private file store. */
+  opfKey: string
+  /** The library that `oid` belongs to; unknown in older records. */
+  lib?: string
+}
+
+/** Songs whose bytes are being stored although the list does not hold them as songs of this device (a download under
+ *  way). The next start would take their bytes for leftovers if the record did not name them. */
+export const storing = new Map<string, SongLibraryEntry>()
+
+/** Every key that this page has read from the record or written to it. */
+const known = new Set<string>()
+
+export function libraryEntry(item: PlaylistItem): SongLibraryEntry {
+  const { name, file, size, oid = '', opfKey = '', lib } = item
+  const entry = { key: _plKey(item), name, size: size || file?.size || 0, oid, opfKey }
+  return lib ? { ...entry, lib } : entry
+}
+
+/** Writes the record from the play list. Resolves when it is safe. */
+export async function saveLibrary() {
+  await _plLibReady
+  await writeLibrary()
+}
+
+/** The restore's own way to write, before the gate is open. */
+export async function writeLibrary() {
+  const entries = _plItems.filter((item) => !item.online).map(libraryEntry)
+  const listed = new Set(entries.map(({ key }) => key))
+  for (const [key, entry] of storing) if (!listed.has(key)) entries.push(entry)
+  for (const { key } of entries) known.add(key)
+  await _idbReq('meta', 'readwrite', async (meta) => {
+    // What this page has never seen was added by another tab, or the restore could not read it: it stays.
+    const others = asEntries(await meta.get('library')).filter(({ key }) => !known.has(key))
+    await meta.put([...entries, ...others], 'library')
+  })
+}
+
+/** Reads the record; undefined when there is none yet. Rejects when it cannot be read. */
+export async function readLibrary(): Promise<SongLibraryEntry[] | undefined> {
+  const value = await _idbReq('meta', 'readonly', (meta) => meta.get('library'))
+  const entries = asEntries(value)
+  for (const { key } of entries) known.add(key)
+  return value === undefined ? undefined : entries
+}
+
+/** Elements of older versions lack ids and sizes; whatever has no key names no song. */
+const asEntries = (value: unknown): SongLibraryEntry[] =>
+  !Array.isArray(value)
+    ? []
+    : value
+        .filter((entry) => typeof entry?.key === 'string' && entry.key)
+        .map((entry) => ({
+          ...entry,
+          name: String(entry.name || nameOfKey(entry.key)),
+          size: Number(entry.size) || sizeOfKey(entry.key),
+          oid: entry.oid ? String(entry.oid) : '',
+          opfKey: entry.opfKey ? String(entry.opfKey) : '',
+        }))
+
+/** The two halves of a song's key. Names may hold a bar themselves. */
+export const nameOfKey = (key: string) =>
+  (key.includes('|') ? key.slice(0, key.lastIndexOf('|')) : key) || key
+export const sizeOfKey = (key: string) => Number(key.slice(key.lastIndexOf('|') + 1)) || 0

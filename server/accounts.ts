@@ -1,0 +1,172 @@
+import { createHash, randomBytes, scrypt, timingSafeEqual } from 'node:crypto'
+import type { IncomingMessage } from 'node:http'
+import { promisify } from 'node:util'
+import type { AccountReply, AuthReply, Credentials, PasswordChange } from '../protocol/account'
+import { clientAddress } from './address'
+import { type Call, needsLogin, Refusal, type Routes, readJson, textOf } from './http'
+import { limit, queue } from './limits'
+import type { Store } from './store'
+
+const DAY = 86_400_000
+/** A login that isn't used for so long ends. */
+const TOKEN_LIFE = 60 * DAY
+/** How long an address may upload for an account that was in use there. */
+const PLACE_LIFE = DAY
+const SKIN_QUOTA = 30 << 20
+
+export interface User {
+  id: number
+  name: string
+}
+
+const derive = promisify<string, Uint8Array, number, object, Buffer>(scrypt)
+/** Each takes a processor for a quarter of a second, and file access shares the same threads. */
+const hashing = queue()
+const hashOf = (password: string, salt: Uint8Array) =>
+  hashing(() => derive(password, salt, 32, { N: 2 ** 14, r: 8, p: 5 }))
+
+const tokenHash = (token: string) => createHash('sha256').update(token).digest('hex')
+
+export type Accounts = ReturnType<typeof createAccounts>
+
+export function createAccounts(store: Store) {
+  const byAddress = limit(30)
+  const byName = limit(10)
+
+  /** Notes where an account is in use; not at every request. */
+  function visit(user: number, req: IncomingMessage) {
+    const now = Date.now()
+    store.run(
+      `insert into places values (?1, ?2, ?3)
+       on conflict do update set at = ?3 where at < ?3 - 600000`,
+      user,
+      clientAddress(req),
+      now,
+    )
+  }
+
+  function login(user: number, { req }: Call): AuthReply {
+    const token = randomBytes(32).toString('base64url')
+    store.atomic(() => {
+      store.run('delete from tokens where used < ?', Date.now() - TOKEN_LIFE)
+      store.run('delete from places where at < ?', Date.now() - PLACE_LIFE)
+      store.run('insert into tokens values (?, ?, ?)', tokenHash(token), user, Date.now())
+      visit(user, req)
+    })
+    return { ok: true, token }
+  }
+
+  const tokenOf = ({ headers }: IncomingMessage) => /^Bearer (\S+)$/i.exec(headers.authorization ?? '')?.[1]
+
+  /** The account whose token comes with the request. */
+  function userOf({ req }: Call): User | undefined {
+    const token = tokenOf(req)
+    if (!token) return undefined
+    const hash = tokenHash(token)
+    const now = Date.now()
+    const found = store.get<User & { used: number }>(
+      'select users.id, name, used from tokens join users on users.id = user where tokens.hash = ? and used > ?',
+      hash,
+      now - TOKEN_LIFE,
+    )
+    if (!found) return undefined
+    if (found.used < now - DAY / 24) store.run('update tokens set used = ? where hash = ?', now, hash)
+    visit(found.id, req)
+    return { id: found.id, name: found.name }
+  }
+
+  function mustUser(call: Call): User {
+    const user = userOf(call)
+    if (!user) throw needsLogin()
+    return user
+  }
+
+  async function checked(call: Call, name: string, password: string) {
+    const keys = [clientAddress(call.req), name.toLowerCase()] as const
+    byAddress.take(keys[0])
+    byName.take(keys[1])
+    const user = store.get<{ id: number; salt: Uint8Array; hash: Uint8Array }>(
+      'select id, salt, hash from users where name = ?',
+      name,
+    )
+    if (!user || !timingSafeEqual(await hashOf(password, user.salt), user.hash)) return undefined
+    byAddress.succeeded(keys[0])
+    byName.succeeded(keys[1])
+    return user.id
+  }
+
+  function newPassword(value: unknown) {
+    const password = textOf(value)
+    if (password.length < 6 || password.length > 64) throw new Refusal(400, '密码要 6~64 位')
+    return password
+  }
+
+  const routes: Routes = {
+    'POST /api/account/register': async (call) => {
+      const body = await readJson<Credentials>(call)
+      const name = textOf(body.name).trim().normalize()
+      if (name.length < 3 || name.length > 24 || /\p{C}/u.test(name))
+        throw new Refusal(400, '用户名要 3~24 位')
+      const password = newPassword(body.password)
+      const taken = () => store.get('select id from users where name = ?', name) !== null
+      if (taken()) throw new Refusal(409, '这个用户名已经有人用了')
+      const salt = randomBytes(16)
+      const hash = await hashOf(password, salt)
+      // Somebody else may have taken it meanwhile.
+      if (taken()) throw new Refusal(409, '这个用户名已经有人用了')
+      store.run('insert into users (name, salt, hash) values (?, ?, ?)', name, salt, hash)
+      const user = store.get<User>('select id from users where name = ?', name)
+      return login((user as User).id, call)
+    },
+
+    'POST /api/account/login': async (call) => {
+      const { name, password } = await readJson<Credentials>(call)
+      const user = await checked(call, textOf(name).trim().normalize(), textOf(password))
+      if (user === undefined) throw new Refusal(401, '用户名或密码不对')
+      return login(user, call)
+    },
+
+    'GET /api/account/me': (call): AccountReply => {
+      const { name } = mustUser(call)
+      return { ok: true, user: { name, skinUsed: 0, skinQuota: SKIN_QUOTA, skinCount: 0 } }
+    },
+
+    /** Ends every login of the account; the device that asks gets a new one. */
+    'POST /api/account/passwd': async (call) => {
+      const user = mustUser(call)
+      const body = await readJson<PasswordChange>(call)
+      const password = newPassword(body.new)
+      if ((await checked(call, user.name, textOf(body.old))) === undefined)
+        throw new Refusal(403, '当前密码不对')
+      const salt = randomBytes(16)
+      const hash = await hashOf(password, salt)
+      store.atomic(() => {
+        store.run('update users set salt = ?, hash = ? where id = ?', salt, hash, user.id)
+        store.run('delete from tokens where user = ?', user.id)
+        store.run('delete from places where user = ?', user.id)
+      })
+      return login(user.id, call)
+    },
+
+    'POST /api/account/logout': (call) => {
+      const token = tokenOf(call.req)
+      if (token) store.run('delete from tokens where hash = ?', tokenHash(token))
+      return { ok: true }
+    },
+  }
+
+  return {
+    routes,
+    userOf,
+    mustUser,
+    exists: (name: string) => store.get('select id from users where name = ?', name) !== null,
+    /** The account logged in at this address, or showed its login there, within a day. */
+    wasAt: (name: string, address: string) =>
+      store.get(
+        'select 1 from places join users on id = user where name = ? and address = ? and at > ?',
+        name,
+        address,
+        Date.now() - PLACE_LIFE,
+      ) !== null,
+  }
+}

@@ -1,0 +1,52 @@
+import type { IncomingMessage } from 'node:http'
+import { networkInterfaces } from 'node:os'
+
+const LOOPBACK = /^(::1|(::ffff:)?127\.\d+\.\d+\.\d+)$/
+
+/** The client's address. All loopback addresses count as one, and so do the many that an IPv6 device has in its own
+ *  network. */
+export function clientAddress({ socket }: IncomingMessage): string {
+  const address = socket.remoteAddress ?? ''
+  if (LOOPBACK.test(address)) return 'loopback'
+  const v4 = /^(?:::ffff:)?(\d+\.\d+\.\d+\.\d+)$/.exec(address)?.[1]
+  if (v4) return v4
+  const [head = '', tail] = address.split('%')[0]?.split('::') ?? []
+  const groups = head.split(':')
+  return tail === undefined ? groups.slice(0, 4).join(':') : [...groups, 0, 0, 0, 0].slice(0, 4).join(':')
+}
+
+export const isLoopbackName = (name: string) => /^(localhost|127\.\d+\.\d+\.\d+|\[::1\])$/i.test(name)
+
+const hostName = (host = '') => host.replace(/:\d+$/, '')
+
+/** The host that an Origin header names, with its port; "" for none, "null" and nonsense. */
+export function originHost(origin = ''): string {
+  return /^https?:\/\/([^/]+)$/i.exec(origin)?.[1]?.toLowerCase() ?? ''
+}
+
+/** Somebody at this very machine. The agent of a tunnel connects from here too, but asks for the tunnel's name. */
+export const isLocal = (req: IncomingMessage) =>
+  clientAddress(req) === 'loopback' && isLoopbackName(hostName(req.headers.host))
+
+/** The request comes from a page of this machine, or from no page at all. */
+export const isLocalPage = ({ headers: { origin } }: IncomingMessage) =>
+  origin === undefined || isLoopbackName(hostName(originHost(origin)))
+
+/** The request comes from a page of another server. */
+export const isForeign = ({ headers: { origin, host } }: IncomingMessage) =>
+  origin !== undefined && originHost(origin) !== host?.toLowerCase()
+
+/** The page's host may be reached under this name: a LAN address or this machine. Names that a stranger's DNS could
+ *  point here do not count. */
+export const isPlainHost = (host: string) => /^(localhost|\d+(\.\d+){3})$/i.test(hostName(host))
+export const sameName = (a: string, b: string) => hostName(a).toLowerCase() === hostName(b).toLowerCase()
+
+/** This server as the client sees it, also behind a tunnel that speaks HTTPS for it. */
+export const originOf = ({ headers }: IncomingMessage) =>
+  `${headers['x-forwarded-proto'] === 'https' ? 'https' : 'http'}://${headers.host ?? 'localhost'}`
+
+/** Address of this machine in its own network. */
+export const lanAddress = () =>
+  Object.values(networkInterfaces())
+    .flat()
+    .find((entry) => entry?.family === 'IPv4' && !entry.internal)?.address ?? '127.0.0.1'

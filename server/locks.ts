@@ -1,0 +1,148 @@
+import { createHmac, timingSafeEqual } from 'node:crypto'
+import type {
+  CloudConfigReply,
+  CloudLockDoc,
+  CloudWriteReply,
+  LockReply,
+  LockUpload,
+} from '../protocol/locks'
+import type { Accounts } from './accounts'
+import {
+  type Call,
+  type Loose,
+  needsLogin,
+  ownBase,
+  Refusal,
+  type Routes,
+  readJson,
+  sendJson,
+  textOf,
+} from './http'
+import type { Store } from './store'
+
+const LIMIT = 4 << 20
+/** How long an address for writing a document is good. */
+const WRITE_LIFE = 600_000
+
+export type Locks = ReturnType<typeof createLocks>
+
+/** Lyric locks by song: one table for each account, and one for the library itself. */
+export function createLocks(store: Store) {
+  return {
+    read(scope: string, song: string): CloudLockDoc | null {
+      const row = store.get<{ doc: string }>(
+        'select doc from locks where scope = ? and song = ?',
+        scope,
+        song,
+      )
+      return row && JSON.parse(row.doc)
+    },
+    /** Keeps the newer document as a whole. */
+    write(scope: string, song: string, sent: Loose<CloudLockDoc>) {
+      if (!song || song.length > 1000) throw new Refusal(400, '缺少歌曲')
+      const doc: CloudLockDoc = {
+        segments: Array.isArray(sent.segments) ? sent.segments : [],
+        cur: typeof sent.cur === 'object' ? (sent.cur as CloudLockDoc['cur']) : null,
+        updatedAt: Number(sent.updatedAt) || 0,
+      }
+      store.run(
+        `insert into locks values (?1, ?2, ?3, ?4)
+         on conflict do update set updated = ?3, doc = ?4 where updated <= ?3`,
+        scope,
+        song,
+        doc.updatedAt as number,
+        JSON.stringify(doc),
+      )
+    },
+    drop: (scope: string, songs: string[]) =>
+      store.atomic(() => {
+        for (const song of songs) store.run('delete from locks where scope = ? and song = ?', scope, song)
+      }),
+  }
+}
+
+/** The library's own table, open to everyone whom the library serves. */
+export const LIBRARY = 'library'
+
+export function lockRoutes(locks: Locks, scopeOf: (call: Call) => string | undefined): Routes {
+  return {
+    'GET /api/locks': (call): LockReply => {
+      const scope = scopeOf(call)
+      return { ok: true, data: scope ? locks.read(scope, call.query.get('k') ?? '') : null }
+    },
+    'POST /api/locks': async (call) => {
+      const scope = scopeOf(call)
+      if (!scope) throw needsLogin()
+      const sent = await readJson<LockUpload>(call, LIMIT)
+      locks.write(scope, textOf(sent.k), sent)
+      return { ok: true }
+    },
+  }
+}
+
+/** The same documents as an object store gives them, for pages that come from a static host: read and written without
+ *  headers, so the address itself is the secret. */
+export function cloudRoutes(store: Store, accounts: Accounts, locks: Locks): Routes {
+  const secret = store.secret('cloud')
+  const sign = (text: string) => createHmac('sha256', secret).update(text).digest('base64url')
+  const isSigned = (text: string, mark: string) => {
+    const [a, b] = [Buffer.from(sign(text)), Buffer.from(mark)]
+    return a.length === b.length && timingSafeEqual(a, b)
+  }
+  const scope = (user: number | string) => `account ${user}`
+  const folder = (call: Call, user: number) => `${ownBase(call)}/cloud/${user}.${sign(`read ${user}`)}`
+  const nameOf = (song: string) =>
+    encodeURIComponent(song).replace(/[!'()*]/g, (c) => `%${c.charCodeAt(0).toString(16).toUpperCase()}`)
+
+  /** Account and song that an address below /cloud/ names. */
+  function target({ path }: Call) {
+    const [, user = '', mark = '', name = ''] =
+      /^\/cloud\/(\d+)\.([\w-]+)\/locks\/([^/]+)\.json$/.exec(path) ?? []
+    if (!user || !isSigned(`read ${user}`, mark)) throw new Refusal(404, '没有这个文件')
+    try {
+      return { user, song: decodeURIComponent(name) }
+    } catch {
+      throw new Refusal(400, '请求格式不对')
+    }
+  }
+
+  return {
+    'GET /api/cloud/config': (call): CloudConfigReply => {
+      const user = accounts.userOf(call)
+      return user ? { ok: true, base: folder(call, user.id) } : { ok: false }
+    },
+    'GET /api/cloud/lock': (call): CloudWriteReply => {
+      const user = accounts.mustUser(call)
+      const song = call.query.get('k') ?? ''
+      const until = Date.now() + WRITE_LIFE
+      const mark = sign(`write ${user.id} ${until} ${song}`)
+      return {
+        ok: true,
+        url: `${folder(call, user.id)}/locks/${nameOf(song)}.json?until=${until}&mark=${mark}`,
+      }
+    },
+    'GET /cloud/*': (call) => {
+      const { user, song } = target(call)
+      const doc = locks.read(scope(user), song)
+      if (!doc) throw new Refusal(404, '没有这个文件')
+      sendJson(call.res, 200, doc)
+    },
+    'PUT /cloud/*': async (call) => {
+      const { user, song } = target(call)
+      const until = call.query.get('until') ?? ''
+      if (
+        !(Number(until) > Date.now()) ||
+        !isSigned(`write ${user} ${until} ${song}`, call.query.get('mark') ?? '')
+      )
+        throw new Refusal(403, '这个地址已经过期')
+      locks.write(scope(user), song, await readJson<CloudLockDoc>(call, LIMIT))
+      return { ok: true }
+    },
+    'POST /api/cloud/lock_del': async (call) => {
+      const user = accounts.mustUser(call)
+      const { keys } = await readJson<{ keys: string[] }>(call)
+      locks.drop(scope(user.id), Array.isArray(keys) ? keys.map(String) : [])
+      return { ok: true }
+    },
+  }
+}

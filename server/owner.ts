@@ -1,0 +1,74 @@
+import { randomBytes, timingSafeEqual } from 'node:crypto'
+import { clientAddress, isForeign, isLocal } from './address'
+import { type Call, Refusal, type Routes, readBody, redirect, refuseOrigins } from './http'
+import { limit } from './limits'
+
+const SESSION = 30 * 24 * 3600
+
+/** What only the owner of the music may do. At this machine it needs no sign-in, elsewhere the key that the server
+ *  prints at its start. Pages of other origins never pass: any site in the owner's browser could ask. */
+export type Owner = ReturnType<typeof createOwner>
+
+export function createOwner() {
+  const key = randomBytes(9).toString('base64url')
+  const sessions = new Set<string>()
+  const tries = limit(10)
+
+  function isOwner({ req }: Call) {
+    const session = /(?:^|;\s*)owner=([\w-]+)/.exec(req.headers.cookie ?? '')?.[1]
+    return !isForeign(req) && (isLocal(req) || (session !== undefined && sessions.has(session)))
+  }
+
+  const page = (call: Call, status: number, body: string) => {
+    refuseOrigins(call.res)
+    call.res.writeHead(status, {
+      'content-type': 'text/html; charset=utf-8',
+      'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'; form-action 'self'",
+    })
+    call.res.end(`<!doctype html><html lang="zh-CN"><meta name="viewport" content="width=device-width">
+<title>曲库管理</title><style>
+body { margin: 0; min-height: 100vh; display: grid; place-content: center; gap: 16px; background: #0b0a12; color: #f2f0fa;
+  font: 16px/1.6 system-ui, sans-serif }
+form { display: flex; gap: 8px } input, button { font: inherit; min-height: 44px; padding: 0 14px; border-radius: 12px;
+  border: 1px solid #ffffff2e; background: #ffffff14; color: inherit }
+p { margin: 0 } a { color: #b9a5ff }
+</style>${body}`)
+  }
+  const form = (note: string) =>
+    `<p role="status">${note}</p><form method="post"><input name="key" type="password" aria-label="管理密钥"
+      autocomplete="current-password" autofocus required><button>登录</button></form>`
+
+  const routes: Routes = {
+    'GET /panel': (call) =>
+      isOwner(call)
+        ? page(call, 200, '<p>已登录，这台设备可以管理曲库。</p><a href="/">打开播放器</a>')
+        : page(call, 200, form('请输入服务器启动时显示的管理密钥。')),
+    'POST /panel': async (call) => {
+      if (isForeign(call.req)) throw new Refusal(403, '请在本页登录')
+      const given = new URLSearchParams((await readBody(call, 1000)).toString()).get('key')?.trim() ?? ''
+      const from = clientAddress(call.req)
+      tries.take(from)
+      const [a, b] = [Buffer.from(given), Buffer.from(key)]
+      if (a.length !== b.length || !timingSafeEqual(a, b))
+        return page(call, 403, form('密钥不对，请再试一次。'))
+      tries.succeeded(from)
+      const session = randomBytes(24).toString('base64url')
+      sessions.add(session)
+      call.res.setHeader(
+        'set-cookie',
+        `owner=${session}; HttpOnly; SameSite=Strict; Path=/; Max-Age=${SESSION}`,
+      )
+      redirect(call.res, '/panel')
+    },
+  }
+
+  return {
+    key,
+    routes,
+    /** Refuses everyone else. Other origins may read that refusal and nothing more: it leads them to the sign-in. */
+    check(call: Call) {
+      if (!isOwner(call)) throw new Refusal(401, '请先登录曲库管理')
+      refuseOrigins(call.res)
+    },
+  }
+}

@@ -1,0 +1,207 @@
+import { randomInt } from 'node:crypto'
+import type {
+  AuthReply,
+  PairPermit,
+  PairReport,
+  PairReportReply,
+  PairResolveReply,
+  PairState,
+} from '../protocol/account'
+import type { Accounts } from './accounts'
+import { clientAddress, isLoopbackName, lanAddress } from './address'
+import { type Call, Refusal, type Routes, readJson, textOf } from './http'
+import { limit } from './limits'
+import type { Owner } from './owner'
+import type { Store } from './store'
+
+const BEAT = 300_000
+const RETRY = 30_000
+/** How long another server may take. */
+const PATIENCE = 10_000
+
+const isAddress = (url: string) => /^https?:\/\/[^/\s]+/i.test(url) && url.length < 500
+
+/** The account service's side: who has a six-digit code gets the library's present address. */
+export function codeRoutes(store: Store, accounts: Accounts): Routes {
+  const misses = limit(20)
+
+  const issue = (user: number, { library, url }: { library: string; url: string }) => {
+    for (;;) {
+      const code = String(randomInt(1_000_000)).padStart(6, '0')
+      const changes = store.run(
+        'insert or ignore into pairs values (?, ?, ?, ?, ?)',
+        code,
+        user,
+        library,
+        url,
+        Date.now(),
+      )
+      if (changes) return code
+    }
+  }
+
+  return {
+    'POST /api/pair/resolve': async (call): Promise<PairResolveReply> => {
+      const user = accounts.mustUser(call)
+      const code = textOf((await readJson<{ code: string }>(call)).code)
+      const keys = [clientAddress(call.req), `account ${user.id}`]
+      for (const key of keys) misses.take(key)
+      const found = store.get<{ url: string }>('select url from pairs where code = ?', code)
+      if (!found) throw new Refusal(404, '没有这个曲库码，请向曲库主人确认')
+      for (const key of keys) misses.succeeded(key)
+      return { ok: true, url: found.url }
+    },
+
+    'POST /api/pair/report': async (call): Promise<PairReportReply> => {
+      const user = accounts.mustUser(call)
+      const report = await readJson<PairReport>(call)
+      const [library, url] = [textOf(report.library), textOf(report.url)]
+      if (!library || library.length > 100 || !isAddress(url)) throw new Refusal(400, '曲库地址不对')
+      return store.atomic(() => {
+        if (report.reset === true || report.end === true)
+          store.run('delete from pairs where user = ? and library = ?', user.id, library)
+        if (report.end === true) return { ok: true }
+        const kept = store.get<{ code: string }>(
+          'select code from pairs where user = ? and library = ?',
+          user.id,
+          library,
+        )
+        if (!kept) return { ok: true, code: issue(user.id, { library, url }) }
+        store.run('update pairs set url = ?, at = ? where code = ?', url, Date.now(), kept.code)
+        return { ok: true, code: kept.code }
+      })
+    },
+
+    /** Libraries have no accounts of their own and ask here before they take a song. */
+    'POST /api/pair/permit': async (call) => {
+      accounts.mustUser(call)
+      const { name, address } = await readJson<PairPermit>(call)
+      return { ok: accounts.wasAt(textOf(name), textOf(address)) }
+    },
+  }
+}
+
+interface Binding {
+  official: string
+  token: string
+  account: string
+  code?: string
+}
+
+export type Pairing = ReturnType<typeof createPairing>
+
+/** The library's side: bound to an account, it tells the account service where it is. */
+export function createPairing(store: Store, owner: Owner, official: string, address: () => string) {
+  const library = store.secret('library')
+  const kept = store.setting('binding')
+  let binding: Binding | undefined = kept ? JSON.parse(kept) : undefined
+  let lastBeat = 0
+  let lastError = ''
+  let authFailed = false
+  let url = ''
+  let timer: NodeJS.Timeout | undefined
+
+  function bind(next: Binding | undefined) {
+    binding = next
+    store.set('binding', next ? JSON.stringify(next) : null)
+  }
+
+  async function ask<T extends { ok: boolean; error?: string }>(
+    to: Pick<Binding, 'official' | 'token'>,
+    path: string,
+    body: object,
+  ) {
+    const reply = await fetch(`${to.official}${path}`, {
+      method: 'POST',
+      headers: {
+        'content-type': 'application/json',
+        ...(to.token && { authorization: `Bearer ${to.token}` }),
+      },
+      body: JSON.stringify(body),
+      signal: AbortSignal.timeout(PATIENCE),
+    }).catch(() => undefined)
+    const value = (await reply?.json().catch(() => undefined)) as T | undefined
+    if (!reply || !value) throw new Refusal(502, '连不上官方服务器')
+    return { status: reply.status, value }
+  }
+
+  /** Reports the present address; `more` resets or ends the code. */
+  async function report(more: Partial<PairReport> = {}) {
+    clearTimeout(timer)
+    const bound = binding
+    if (!bound) return
+    try {
+      const sent: PairReport = { library, url: address(), ...more }
+      const { status, value } = await ask<PairReportReply>(bound, '/api/pair/report', sent)
+      authFailed = status === 401
+      if (!value.ok) throw new Refusal(502, value.error ?? '同步失败')
+      lastError = ''
+      lastBeat = Math.floor(Date.now() / 1000)
+      url = sent.url
+      if (binding === bound && value.code && value.code !== bound.code) bind({ ...bound, code: value.code })
+    } catch (error) {
+      lastError = (error as Error).message
+      throw error
+    } finally {
+      if (binding) timer = setTimeout(beat, lastError ? RETRY : BEAT).unref()
+    }
+  }
+  const beat = () => void report().catch(() => {})
+
+  const state = (): PairState => ({
+    ok: true,
+    loggedIn: !!binding,
+    official: binding?.official ?? official,
+    code: binding?.code,
+    authFailed,
+    lastError,
+    account: binding?.account ?? '',
+    lastBeat,
+    url,
+  })
+  const act = (change: (call: Call) => unknown) => async (call: Call) => {
+    owner.check(call)
+    await change(call)
+    return state()
+  }
+
+  const routes: Routes = {
+    'GET /api/pair/state': act(() => {}),
+    'POST /api/pair/login': act(async (call) => {
+      const body = await readJson<{ name: string; password: string; official: string }>(call)
+      const name = textOf(body.name).trim()
+      const service = textOf(body.official).trim().replace(/\/+$/, '') || official
+      if (!isAddress(service)) throw new Refusal(400, '官方服务器地址不对')
+      const account = { name, password: textOf(body.password) }
+      const { value } = await ask<AuthReply>({ official: service, token: '' }, '/api/account/login', account)
+      if (!value.ok || !value.token) throw new Refusal(403, value.error ?? '登录失败')
+      bind({ official: service, token: value.token, account: name })
+      await report().catch(() => {})
+    }),
+    'POST /api/pair/refresh': act(() => report()),
+    'POST /api/pair/reset': act(() => report({ reset: true })),
+    'POST /api/pair/logout': act(async () => {
+      const old = binding
+      // The owner gets rid of the account even when its service is away.
+      await report({ end: true }).catch(() => {})
+      bind(undefined)
+      clearTimeout(timer)
+      if (old) await ask(old, '/api/account/logout', {}).catch(() => {})
+      lastError = ''
+      authFailed = false
+    }),
+  }
+
+  return {
+    routes,
+    start: beat,
+    /** The account service knows the account at this address. */
+    async permits(name: string, from: string) {
+      if (!binding) return false
+      // The service sees pages of this machine under its address in the house, unless it runs here too.
+      const isHere = isLoopbackName(new URL(binding.official).hostname)
+      const asked: PairPermit = { name, address: from === 'loopback' && !isHere ? lanAddress() : from }
+      return (await ask<{ ok: boolean }>(binding, '/api/pair/permit', asked)).value.ok === true
+    },
+  }
+}

@@ -1,0 +1,79 @@
+import type { RecognizeReply, RecognizeRequest, SearchRequest } from '../protocol/recognition'
+import { type Loose, Refusal, type Routes, readJson, textOf } from './http'
+import { type Found, runJob } from './jobs'
+import { queue } from './limits'
+import type { Lyrics } from './lyrics'
+import type { Song, Songs } from './songs'
+import type { Spectra } from './spectra'
+
+/** Fifteen seconds of the largest kind of file, as text. */
+const LIMIT = 24 << 20
+
+export type Recognition = ReturnType<typeof createRecognition>
+
+export function createRecognition(songs: Songs, spectra: Spectra, lyrics: Lyrics) {
+  const listening = queue()
+
+  /** A clip from a file says how long the file is, and that tells the song. */
+  function bySize(meta: Loose<NonNullable<RecognizeRequest['meta']>>) {
+    const sizes = [meta.itSize, meta.fileSize].map(Number).filter((size) => size > 0)
+    const song = songs.all().find(({ size }) => sizes.includes(size))
+    return song && { song, second: Number(meta.b) || 0 }
+  }
+
+  /** Compares the sound with every song whose spectrum is known. */
+  async function bySound(audio: Uint8Array) {
+    const tables = await spectra.ready()
+    if (!tables.length) return undefined
+    const found = await listening(() => runJob<Found | null>({ kind: 'recognise', audio, tables })).catch(
+      () => null,
+    )
+    const song = found && songs.get(found.id)
+    return song ? { song, second: found.second } : undefined
+  }
+
+  async function answer(song: Song, second: number): Promise<RecognizeReply> {
+    const candidates = await lyrics.of(song)
+    const [best] = candidates
+    if (!best) return { ok: true, type: 'failed', msg: `认出了《${song.name}》，但歌词文件夹里没有它的歌词` }
+    return {
+      ok: true,
+      type: 'choice',
+      anchor: { songSecAtClick: second, by: 'library' },
+      candidates,
+      recommended_cid: best.cid,
+      title: best.title,
+      artist: best.artist,
+    }
+  }
+
+  async function recognise(audio: Uint8Array, meta?: unknown): Promise<RecognizeReply> {
+    await songs.update()
+    const known = typeof meta === 'object' && meta ? bySize(meta) : undefined
+    const found = known ?? (await bySound(audio))
+    return found ? answer(found.song, found.second) : { ok: true, type: 'failed', msg: '没有认出这首歌' }
+  }
+
+  async function search(text: string): Promise<RecognizeReply> {
+    const candidates = await lyrics.search(text)
+    const [best] = candidates
+    if (!best) return { ok: true, type: 'failed', msg: `没有找到「${text}」的歌词` }
+    const { cid, title, artist } = best
+    return { ok: true, type: 'choice', candidates, recommended_cid: cid, title, artist }
+  }
+
+  const routes: Routes = {
+    'POST /api/recognize': async (call) => {
+      const { audio, meta } = await readJson<RecognizeRequest>(call, LIMIT)
+      const bytes = Buffer.from(textOf(audio), 'base64')
+      if (!bytes.length) throw new Refusal(400, '没有收到录音')
+      return recognise(bytes, meta)
+    },
+    'POST /api/search': async (call) => {
+      const query = textOf((await readJson<SearchRequest>(call)).q).trim()
+      if (!query || query.length > 200) throw new Refusal(400, '请输入歌名或一句歌词')
+      return search(query)
+    },
+  }
+  return { routes, recognise, search, answer }
+}

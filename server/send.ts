@@ -1,0 +1,65 @@
+import { constants } from 'node:fs'
+import { type FileHandle, open } from 'node:fs/promises'
+import type { IncomingMessage } from 'node:http'
+import { pipeline } from 'node:stream/promises'
+import { type Call, Refusal } from './http'
+
+/** The browser's copy is as new. The header has whole seconds only. */
+export const isFresh = ({ headers }: IncomingMessage, changed: Date) =>
+  Math.floor(changed.getTime() / 1000) * 1000 <= Date.parse(headers['if-modified-since'] ?? '')
+
+/** First and last byte asked for. Nothing for a stretch that isn't there, nonsense, and several stretches at once. */
+function stretch(range: string, size: number): [number, number] | undefined {
+  const [, first = '', last = ''] = /^bytes=(\d*)-(\d*)$/.exec(range.trim()) ?? []
+  if (!first && !last) return undefined
+  const start = first ? Number(first) : Math.max(0, size - Number(last))
+  const end = first && last ? Math.min(Number(last), size - 1) : size - 1
+  return start <= end ? [start, end] : undefined
+}
+
+/** Links are not followed: they may lead out of the folder. */
+export async function openFile(path: string): Promise<FileHandle> {
+  try {
+    return await open(path, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0))
+  } catch (error) {
+    if (/ENOENT|ELOOP|ENOTDIR/.test(String(error))) throw new Refusal(404, '文件不在了')
+    throw error
+  }
+}
+
+/** Sends a file or the stretch of it that is asked for, read bit by bit. */
+export async function sendFile({ req, res }: Call, path: string, type: string): Promise<void> {
+  const file = await openFile(path)
+  try {
+    const { size, mtime } = await file.stat()
+    const changed = mtime.toUTCString()
+    const tag = `"${size.toString(36)}-${mtime.getTime().toString(36)}"`
+    res.setHeader('last-modified', changed)
+    res.setHeader('etag', tag)
+    res.setHeader('accept-ranges', 'bytes')
+    res.setHeader('cache-control', 'no-cache')
+    res.setHeader('x-content-type-options', 'nosniff')
+
+    const { range, 'if-range': known = tag } = req.headers
+    // A player that has the beginning of an older file must get the new one whole.
+    const part = range !== undefined && [tag, changed].includes(String(known))
+    if (!part && isFresh(req, mtime)) return void res.writeHead(304).end()
+    const [start, end] = part ? (stretch(range, size) ?? []) : [0, size - 1]
+    if (start === undefined || end === undefined) {
+      res.setHeader('content-range', `bytes */${size}`)
+      throw new Refusal(416, '文件里没有这一段')
+    }
+    if (part) res.setHeader('content-range', `bytes ${start}-${end}/${size}`)
+    const length = end - start + 1
+    res.writeHead(part ? 206 : 200, { 'content-type': type, 'content-length': length })
+    if (req.method === 'HEAD' || !length) return void res.end()
+
+    const bytes = file.createReadStream({ start, end, highWaterMark: 1 << 18, autoClose: false })
+    // The client would wait for the rest of a file that has been cut short meanwhile.
+    bytes.once('end', () => bytes.bytesRead < length && res.destroy())
+    // A listener who skips to another song hangs up: nothing to report.
+    await pipeline(bytes, res).catch(() => res.destroy())
+  } finally {
+    await file.close()
+  }
+}

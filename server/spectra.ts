@@ -1,0 +1,89 @@
+import { createHash } from 'node:crypto'
+import { mkdirSync } from 'node:fs'
+import { open, readdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { runJob } from './jobs'
+import type { Song, Songs } from './songs'
+
+const HEAD = 8
+const FRAME = 64
+
+export interface Table {
+  file: string
+  n: number
+  fps: number
+}
+
+export type Spectra = ReturnType<typeof createSpectra>
+
+/** Spectrum tables, made when they are first asked for and kept until the song changes. */
+export function createSpectra(dir: string, songs: Songs) {
+  mkdirSync(dir, { recursive: true })
+  const waiting: { song: Song; file: string }[] = []
+  const failed = new Set<string>()
+  let making = ''
+
+  const fileOf = ({ id, mark }: Song) =>
+    join(dir, `${id}-${createHash('sha256').update(mark).digest('hex').slice(0, 8)}`)
+
+  async function read(file: string): Promise<Table | undefined> {
+    const handle = await open(file).catch(() => undefined)
+    if (!handle) return undefined
+    try {
+      const { buffer, bytesRead } = await handle.read(Buffer.alloc(HEAD), 0, HEAD, 0)
+      const [n, fps] = [buffer.readUInt32LE(0), buffer.readUInt32LE(4) / 1000]
+      // A power cut may leave a file without its content.
+      return bytesRead === HEAD && n && (await handle.stat()).size === HEAD + n * FRAME
+        ? { file, n, fps }
+        : undefined
+    } finally {
+      await handle.close()
+    }
+  }
+
+  const forget = async (id: string) => {
+    for (const name of await readdir(dir))
+      if (name.startsWith(`${id}-`)) await rm(join(dir, name), { force: true })
+  }
+
+  /** One at a time, the song asked for last first: that is the one that plays. */
+  async function work() {
+    if (making) return
+    for (let next = waiting.pop(); next; next = waiting.pop()) {
+      const { song, file } = next
+      making = file
+      try {
+        await forget(song.id)
+        await runJob({ kind: 'table', file: songs.pathOf(song), out: file })
+      } catch (error) {
+        console.warn(`No spectrum of ${song.path}: ${(error as Error).message}`)
+        failed.add(file)
+      }
+    }
+    making = ''
+  }
+
+  return {
+    /** The song's table; "soon" while it is being made, nothing when the song can't be decoded. */
+    async get(song: Song): Promise<Table | 'soon' | undefined> {
+      const file = fileOf(song)
+      const table = await read(file)
+      if (table) return table
+      if (failed.has(file)) return undefined
+      const at = waiting.findIndex((other) => other.file === file)
+      if (at >= 0) waiting.push(...waiting.splice(at, 1))
+      else if (making !== file) waiting.push({ song, file })
+      work()
+      return 'soon'
+    },
+    /** Every song whose table is there. */
+    async ready(): Promise<[id: string, file: string][]> {
+      const names = new Set(await readdir(dir))
+      return songs
+        .all()
+        .map((song): [string, string] => [song.id, fileOf(song)])
+        .filter(([, file]) => names.has(file.slice(dir.length + 1)))
+    },
+    forget,
+  }
+}

@@ -1,0 +1,84 @@
+import type { CloudState, SongKey } from '../protocol/state'
+import type { Accounts } from './accounts'
+import { type Loose, Refusal, type Routes, readJson } from './http'
+import type { Store } from './store'
+
+type Times = Record<SongKey, number>
+
+const MOST_TIMES = 10_000
+
+function timesOf(value: unknown): Times {
+  const times: Times = {}
+  for (const [key, time] of Object.entries(value ?? {}))
+    if (Number(time) > 0 && Number(time) < 9e15) times[key] = Number(time)
+  return times
+}
+
+const listOf = <T>(value: unknown) => (Array.isArray(value) ? (value as T[]) : [])
+
+/** Of each song the later of its last like and unlike, newest first. The other one says nothing any more. */
+function settle(likes: Times[], unlikes: Times[]): Pick<CloudState, 'lt' | 'ut'> {
+  const latest = new Map<SongKey, { time: number; liked: boolean }>()
+  const take = (times: Times, liked: boolean) => {
+    for (const [key, time] of Object.entries(times))
+      if (time > (latest.get(key)?.time ?? 0)) latest.set(key, { time, liked })
+  }
+  // Unlikes first: a song counts as liked only when the like is the later one.
+  for (const times of unlikes) take(times, false)
+  for (const times of likes) take(times, true)
+  const newest = [...latest]
+    .sort(([a, x], [b, y]) => y.time - x.time || (a < b ? -1 : 1))
+    .slice(0, MOST_TIMES)
+  const half = (liked: boolean) =>
+    Object.fromEntries(
+      newest.filter(([, entry]) => entry.liked === liked).map(([key, { time }]) => [key, time]),
+    )
+  return { lt: half(true), ut: half(false) }
+}
+
+const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
+
+/** Joins what a device sends with what the account has: likes and unlikes of all devices by their time, the song list
+ *  unless the device has none. Devices take only documents that are newer than their own, so a joined one is newer
+ *  than every other. */
+export function combine(kept: CloudState | undefined, sent: Loose<CloudState>): CloudState {
+  const [lt, ut] = [timesOf(sent.lt), timesOf(sent.ut)]
+  const times = settle([kept?.lt ?? {}, lt], [kept?.ut ?? {}, ut])
+  const library = listOf<CloudState['library'][number]>(sent.library)
+  const updatedAt = Number(sent.updatedAt) || 0
+  const order = [...new Set([...listOf<SongKey>(sent.liked), ...Object.keys(times.lt)])]
+  const doc: CloudState = {
+    ...times,
+    liked: order.filter((key) => Object.hasOwn(times.lt, key)).slice(0, 2000),
+    recent: listOf(sent.recent),
+    library: library.length ? library : (kept?.library ?? []),
+    libs: listOf(sent.libs),
+    updatedAt,
+  }
+  const joined = !same(times, settle([lt], [ut])) || doc.library.length !== library.length
+  const before = kept?.updatedAt ?? 0
+  // A device whose clock is behind would keep its changes from the others.
+  if (joined || updatedAt <= before) doc.updatedAt = Math.max(updatedAt, before) + 1
+  return doc
+}
+
+export function stateRoutes(store: Store, accounts: Accounts): Routes {
+  const read = (user: number): CloudState | undefined => {
+    const row = store.get<{ doc: string }>('select doc from states where user = ?', user)
+    return row ? JSON.parse(row.doc) : undefined
+  }
+  return {
+    'GET /api/state': (call) => {
+      const user = accounts.userOf(call)
+      return { ok: true, data: (user && read(user.id)) ?? null }
+    },
+    'PUT /api/state': async (call) => {
+      const user = accounts.mustUser(call)
+      const sent = await readJson<CloudState>(call, 4 << 20)
+      if (!(Number(sent.updatedAt) > 0)) throw new Refusal(400, '请求格式不对')
+      const doc = combine(read(user.id), sent)
+      store.run('insert or replace into states values (?, ?)', user.id, JSON.stringify(doc))
+      return { ok: true, updatedAt: doc.updatedAt }
+    },
+  }
+}

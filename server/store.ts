@@ -1,0 +1,110 @@
+import { createHash, randomBytes } from 'node:crypto'
+import { once } from 'node:events'
+import { chmodSync, realpathSync, rmSync } from 'node:fs'
+import { connect, createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import sqlite from 'node-sqlite3-wasm'
+
+type Value = string | number | Uint8Array | null
+type Row = Record<string, Value>
+
+export type Store = ReturnType<typeof open>
+
+const tables = `
+  create table if not exists settings (name text primary key, value text) without rowid;
+  create table if not exists users (
+    id integer primary key, name text not null unique collate nocase, salt blob not null, hash blob not null);
+  create table if not exists tokens (
+    hash text primary key, user integer not null references users on delete cascade, used integer not null
+  ) without rowid;
+  -- Where an account was in use, and when last.
+  create table if not exists places (
+    user integer not null references users on delete cascade, address text not null, at integer not null,
+    primary key (user, address)) without rowid;
+  create table if not exists states (user integer primary key references users on delete cascade, doc text not null);
+  -- "scope" is the account, or the library itself.
+  create table if not exists locks (
+    scope text not null, song text not null, updated integer not null, doc text not null,
+    primary key (scope, song)) without rowid;
+  create table if not exists pairs (
+    code text primary key, user integer not null references users on delete cascade, library text not null,
+    url text not null, at integer not null, unique (user, library)) without rowid;
+  -- Ids outlive a move of the file, which "mark" recognises. "title" is for files that aren't named after their song.
+  create table if not exists songs (
+    id text primary key, path text not null unique, mark text not null, title text) without rowid;
+  -- The latest errors, run log and diagnostics of each page.
+  create table if not exists reports (
+    cid text not null, kind text not null, at integer not null, doc text not null, primary key (cid, kind)) without rowid;
+`
+
+function open(dir: string) {
+  const file = join(dir, 'server.db')
+  // A killed server leaves its lock behind. Nobody else is here: see `claim`.
+  rmSync(`${file}.lock`, { recursive: true, force: true })
+  const db = new sqlite.Database(file)
+  // A change is confirmed when it is on the disk: that is what "full" is for.
+  db.exec('pragma locking_mode = exclusive; pragma journal_mode = wal; pragma synchronous = full;')
+  db.exec(tables)
+  chmodSync(file, 0o600)
+
+  const store = {
+    get: <T = Row>(sql: string, ...values: Value[]) => db.get(sql, values) as T | null,
+    all: <T = Row>(sql: string, ...values: Value[]) => db.all(sql, values) as T[],
+    run: (sql: string, ...values: Value[]) => db.run(sql, values).changes,
+    /** All of it or nothing. */
+    atomic<T>(change: () => T): T {
+      db.exec('begin immediate')
+      try {
+        const result = change()
+        db.exec('commit')
+        return result
+      } catch (error) {
+        if (db.inTransaction) db.exec('rollback')
+        throw error
+      }
+    },
+    setting: (name: string) =>
+      store.get<{ value: string }>('select value from settings where name = ?', name)?.value,
+    set(name: string, value: string | null) {
+      if (value === null) store.run('delete from settings where name = ?', name)
+      else store.run('insert or replace into settings values (?, ?)', name, value)
+    },
+    /** A random text of this installation, made when it is first asked for. */
+    secret(name: string) {
+      const kept = store.setting(name)
+      if (kept) return kept
+      const made = randomBytes(24).toString('hex')
+      store.set(name, made)
+      return made
+    },
+    close: () => db.close(),
+  }
+  return store
+}
+
+/** Keeps a second server out of the same folder. The system ends the claim with the process, however it dies. */
+async function claim(dir: string) {
+  const name = `qiravo-${createHash('sha256').update(realpathSync(dir)).digest('hex').slice(0, 24)}`
+  const path = process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : join(tmpdir(), `${name}.sock`)
+  const owner = createServer((socket) => socket.destroy()).unref()
+  const listen = () => once(owner.listen(path), 'listening')
+  try {
+    await listen()
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
+    const other = connect(path)
+    const alive = await once(other, 'connect').then(
+      () => true,
+      () => false,
+    )
+    other.destroy()
+    if (alive) return false
+    rmSync(path, { force: true })
+    await listen()
+  }
+  return true
+}
+
+/** The server's database, or nothing while another server uses the folder. */
+export const openStore = async (dir: string) => ((await claim(dir)) ? open(dir) : undefined)

@@ -1,0 +1,29 @@
+import { _bc } from '../core/runlog/breadcrumbs'
+import { setStatus } from '../core/status/status'
+import { _plAudioEl } from '../playback/element'
+import { _plIdx, _plItems, _plKey, type PlaylistItem } from '../playback/list'
+import { _plPlay } from '../playback/play'
+
+const START_MS = 6000
+let timer = 0
+
+/** Watches a stream that was just given to the player: one that neither plays nor fails is played again the ordinary
+ *  way. Without arguments it only ends the watch, for every other source. */
+export function _plSwWatch(item?: PlaylistItem, url = '') {
+  clearTimeout(timer)
+  if (!item || !url) return
+  const key = _plKey(item)
+  const source = new URL(url, location.href).href
+  const from = _plAudioEl().currentTime
+  timer = window.setTimeout(() => {
+    const el = _plAudioEl()
+    const now = _plItems[_plIdx]
+    if (!now || _plKey(now) !== key || el.src !== source) return
+    if (el.readyState >= HTMLMediaElement.HAVE_FUTURE_DATA || el.currentTime - from > 0.2) return
+    _bc('swStream stall → fallback')
+    now._swFail = true
+    now._swStream = false
+    setStatus('◌ 流化未起播，已切换常规播放…')
+    _plPlay(_plIdx, { auto: true, at: from })
+  }, START_MS)
+}

@@ -4,10 +4,12 @@ export function paintSwitch(el: Element | null, on: boolean) {
   el?.setAttribute('aria-checked', String(on))
 }
 
-/** Rows of the settings stay out of sight until the feature behind them has started: it calls this with their ids. */
+/** Rows of the settings stay out of sight until the feature behind them has started: it calls this with their ids,
+ *  or with that of the control in a row. */
 export function showRows(...ids: string[]) {
   for (const id of ids) {
-    const row = document.getElementById(id)
+    const el = document.getElementById(id)
+    const row = el?.closest<HTMLElement>('.row') ?? el
     if (row) row.hidden = false
   }
 }

@@ -1,27 +1,53 @@
 import { Policy } from '../core/platform/platform'
+import { _bc } from '../core/runlog/breadcrumbs'
+import { _runLog, _runLogMirror } from '../core/runlog/runlog'
 import { _plKey, type PlaylistItem } from '../playback/list'
-import { _SW_STREAM_PREFIX, type LfileMessage } from './stream_messages'
+import { _plBigFile } from './big_files'
+import { _SW_STREAM_PREFIX, type LfileMessage, type WorkerMessage } from './stream_messages'
 
 // The service worker answers addresses below /localstream/ with the bytes of songs that are stored here, in ranges,
-// as a server would. The page hands it the files.
+// as a server would. The page hands it the files; a worker that was stopped meanwhile asks for them again.
 
 /** Songs stream through a service worker only while one controls the page. */
 export const _swStreamOk = () => !!navigator.serviceWorker?.controller
 
 export const _swStreamUrl = (item: PlaylistItem) => _SW_STREAM_PREFIX + encodeURIComponent(_plKey(item))
 
-/** Hands the entry's file to the worker; false when there is none or it may not go there. Before every play: a worker
- *  that was stopped has forgotten its files. */
+/** The files last handed over: what plays, and what played before it during a mix. */
+const seeded = new Map<string, File>()
+
+/** Hands the entry's file to the worker; false when there is none or it may not go there. */
 export function _swStreamSeed(item: PlaylistItem): boolean {
   const { file } = item
   const worker = navigator.serviceWorker?.controller
-  if (!file?.size || !worker) return false
   // iPhones run out of memory over a big file in a message.
-  if (Policy.bigFile === 'sw-stream' && file.size > 24 * 1024 * 1024) return false
+  if (!file?.size || !worker || (Policy.bigFile === 'sw-stream' && _plBigFile(item))) return false
+  const key = _plKey(item)
+  if (!post(worker, key, file)) return false
+  seeded.delete(key)
+  seeded.set(key, file)
+  for (const old of [...seeded.keys()].slice(0, -3)) seeded.delete(old)
+  return true
+}
+
+function post(worker: ServiceWorker, key: string, file: File): boolean {
   try {
-    worker.postMessage({ type: 'lfile', key: _plKey(item), file } satisfies LfileMessage)
+    worker.postMessage({ type: 'lfile', key, file } satisfies LfileMessage)
     return true
   } catch {
     return false
   }
+}
+
+export function startStream() {
+  navigator.serviceWorker?.addEventListener('message', ({ data, source }: MessageEvent<WorkerMessage>) => {
+    if (data?.type === 'lfile?') {
+      const file = seeded.get(data.key)
+      if (file) post(source as ServiceWorker, data.key, file)
+    } else if (data?.type === 'swdiag' && data.msg) {
+      _runLog('swdiag', data.msg.slice(0, 120))
+      _runLogMirror()
+      _bc(`swdiag ${data.msg.slice(0, 60)}`)
+    }
+  })
 }

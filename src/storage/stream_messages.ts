@@ -20,3 +20,5 @@ export interface SwdiagMessage {
   type: 'swdiag'
   msg: string
 }
+
+export type WorkerMessage = LfileAskMessage | SwdiagMessage

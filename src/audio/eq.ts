@@ -1,0 +1,275 @@
+import { store, stored, storedFlag, storedJson, storeFlag, storeJson } from '../core/store'
+import { clamp } from '../core/text'
+import { _applyPeq, _ensurePeq, _peqBands } from './peq'
+
+/** Ten gains in dB, lowest band first. */
+export type EqCurve = number[]
+export interface SavedEqCurve {
+  g: EqCurve
+  /** When it was saved, ms since the epoch. */
+  ts: number
+}
+
+export const _EQ_MIN = -10
+export const _EQ_MAX = 10
+const PRE_MIN = -12
+const STEP = 0.5
+const Q = 1
+const MOST_SAVED = 20
+const NAME_LENGTH = 12
+
+/** Centre frequencies in Hz. The outermost two bands are shelves: there the half of their gain is reached. */
+export const _EQ_BANDS = [31, 62, 125, 250, 500, 1000, 2000, 4000, 8000, 16000] as const
+const FLAT: EqCurve = _EQ_BANDS.map(() => 0)
+
+export const _EQ_PRESETS: Readonly<Record<string, EqCurve>> = {
+  off: FLAT,
+  pop: [1, 2, 1, 0, 0, -1, 0, 1, 2, 2],
+  rock: [4, 5, 3, 1, -1, -2, 0, 2, 4, 4],
+  edm: [7, 6, 4, 1, 0, 1, 2, 3, 5, 4],
+  vocal: [-3, -2, -1, 1, 3, 4, 3, 1, -1, -2],
+  bass: [9, 8, 6, 3, 1, 0, 0, 0, 0, 0],
+  jazz: [3, 4, 2, 1, -1, -1, 0, 1, 2, 3],
+  classical: [3, 3, 2, 1, 0, 0, 0, 1, 2, 3],
+  dance: [6, 5, 3, 0, 0, 1, 2, 3, 4, 3],
+  loudness: [7, 6, 3, 0, -2, -1, 1, 3, 5, 6],
+  treble: [-2, -2, -1, 0, 0, 1, 2, 4, 6, 7],
+}
+const isPreset = (name: string) => Object.keys(_EQ_PRESETS).includes(name)
+
+/** Key of the active preset, or "custom". */
+export let _eqPreset = 'off'
+export let _eqCustom: EqCurve = [...FLAT]
+/** Both equalisers pass the sound on unchanged, to compare. */
+export let _eqBypass = false
+/** The gain before the bands, dB: as set, or low enough that no boost can clip. */
+export let _eqPreManual = 0
+export let _eqPreAuto = false
+
+const MINE = 'zv_eq_mine_v1'
+/** The user's own curves by name. Without a prototype: any text is a name. */
+export let _eqMine: Record<string, SavedEqCurve> = Object.create(null)
+
+/** The preamp and the ten filters, on one audio context. */
+export let _eqPre: GainNode | null = null
+export let _eqNodes: BiquadFilterNode[] | null = null
+export let _eqCtx: BaseAudioContext | null = null
+
+declare global {
+  interface Window {
+    __zvEqMine: typeof mineHook
+  }
+}
+
+const mineHook = {
+  names: _eqMineNames,
+  put: _eqMinePut,
+  apply: _eqMineApply,
+  del: _eqMineDel,
+  get: (name: string) => (_eqMine[name] ? structuredCopy(_eqMine[name]) : null),
+  current: () => [..._eqGains()],
+  clear() {
+    _eqMine = Object.create(null)
+    _eqMineSave()
+  },
+}
+const structuredCopy = ({ g, ts }: SavedEqCurve): SavedEqCurve => ({ g: [...g], ts })
+
+export function startEq() {
+  const preset = stored('zv_eq') ?? ''
+  _eqPreset = preset === 'custom' || isPreset(preset) ? preset : 'off'
+  _eqCustom = readCustom(storedJson<unknown[]>('zv_eq_custom', [], Array.isArray))
+  _eqBypass = storedFlag('zv_eq_bypass')
+  _eqPreManual = clamp(number(stored('zv_eq_pre')), PRE_MIN, 0)
+  _eqPreAuto = storedFlag('zv_eq_preauto')
+  const mine = storedJson<object>(MINE, {}, (v) => !!v && typeof v === 'object' && !Array.isArray(v))
+  _eqMine = Object.assign(Object.create(null), mine)
+  window.__zvEqMine = mineHook
+}
+
+function readCustom(kept: unknown[]): EqCurve {
+  // Five bands in older versions: each became two.
+  const gains = kept.length === 5 ? kept.flatMap((gain) => [gain, gain]) : kept
+  if (gains.length !== _EQ_BANDS.length) return [...FLAT]
+  return gains.map((gain) => clamp(number(gain), _EQ_MIN, _EQ_MAX))
+}
+
+const number = (value: unknown) => Number(value) || 0
+/** To the nearest half dB; `+ 0` turns -0 into 0. */
+const toStep = (db: number) => Math.round(db / STEP) * STEP + 0
+const toGain = (db: number) => 10 ** (db / 20)
+
+/** The active curve itself, not a copy. */
+export function _eqGains(): EqCurve {
+  if (_eqPreset === 'custom') return _eqCustom
+  return (isPreset(_eqPreset) && _EQ_PRESETS[_eqPreset]) || FLAT
+}
+export const _eqGainAt = (i: number) => number(_eqGains()[i])
+export const _eqNodeGain = (i: number) => (_eqBypass ? 0 : _eqGainAt(i))
+
+export function _eqPreDb(): number {
+  if (!_eqPreAuto) return _eqPreManual
+  const highest = Math.max(0, ..._eqGains().map(number), ..._peqBands.map((band) => band.g))
+  return -Math.min(highest, -PRE_MIN) + 0
+}
+const preGain = () => (_eqBypass ? 1 : toGain(_eqPreDb()))
+
+export function _eqApplyPre() {
+  if (_eqPre) _eqPre.gain.value = preGain()
+}
+
+export function _eqApplyNodes(): boolean {
+  if (!_eqNodes) return false
+  for (const [i, node] of _eqNodes.entries()) node.gain.value = _eqNodeGain(i)
+  _eqApplyPre()
+  return true
+}
+
+/** The preamp and the filters on that context, made once. */
+export function _ensureEq(ctx: BaseAudioContext): BiquadFilterNode[] | null {
+  if (_eqNodes && _eqCtx === ctx) {
+    _eqApplyNodes()
+    return _eqNodes
+  }
+  try {
+    const pre = new GainNode(ctx, { gain: preGain() })
+    const nodes = _EQ_BANDS.map((frequency, i) => {
+      const type = i === 0 ? 'lowshelf' : i === _EQ_BANDS.length - 1 ? 'highshelf' : 'peaking'
+      return new BiquadFilterNode(ctx, { type, frequency, Q, gain: _eqNodeGain(i) })
+    })
+    nodes.reduce((from, to) => from.connect(to) as BiquadFilterNode)
+    _eqCtx = ctx
+    _eqPre = pre
+    _eqNodes = nodes
+  } catch {
+    _eqCtx = _eqPre = _eqNodes = null
+  }
+  return _eqNodes
+}
+
+/** Where a second source joins, so that both songs of a crossfade sound alike. */
+export const _eqInputNode = (ctx: BaseAudioContext): AudioNode | null => (_eqCtx === ctx ? _eqPre : null)
+
+/** Source, entry gain if given, preamp, ten bands, five parametric bands, `dest`. Wiring again is safe: each joint
+ *  loses its old outputs first, else the same sound would arrive twice. */
+export function _eqChain(src: AudioNode, dest: AudioNode, via?: AudioNode | null) {
+  const bands = _ensureEq(src.context)
+  const entry = via ?? src
+  if (via) {
+    via.disconnect()
+    src.connect(via)
+  }
+  const first = bands?.[0]
+  const last = bands?.[bands.length - 1]
+  if (!_eqPre || !first || !last) {
+    entry.connect(dest)
+    return
+  }
+  entry.disconnect()
+  _eqPre.disconnect()
+  entry.connect(_eqPre).connect(first)
+
+  last.disconnect()
+  const peq = _ensurePeq(src.context)
+  const peqFirst = peq?.[0]
+  const peqLast = peq?.[peq.length - 1]
+  if (peqFirst && peqLast) {
+    peqLast.disconnect()
+    last.connect(peqFirst)
+    peqLast.connect(dest)
+  } else last.connect(dest)
+}
+
+function select(preset: string) {
+  _eqPreset = preset
+  store('zv_eq', preset)
+  _eqApplyNodes()
+}
+
+function selectCustom(gains: EqCurve) {
+  _eqCustom = gains
+  storeJson('zv_eq_custom', gains)
+  select('custom')
+}
+
+export function _applyEqPreset(name: string): boolean {
+  if (name !== 'custom' && !isPreset(name)) return false
+  select(name)
+  return true
+}
+
+/** Takes over a curve from outside, a shared one for example, and selects it. */
+export const eqSetCustom = (gains: readonly unknown[]) => selectCustom(toCurve(gains))
+
+export function _eqApplyCustom(): true {
+  select('custom')
+  return true
+}
+
+export function _eqSetBand(i: number, db: number): boolean {
+  if (!Number.isInteger(i) || i < 0 || i >= _EQ_BANDS.length || !Number.isFinite(db)) return false
+  // The other bands keep what is heard now.
+  const gains = [..._eqGains()]
+  gains[i] = toStep(clamp(db, _EQ_MIN, _EQ_MAX))
+  selectCustom(gains)
+  return true
+}
+
+export function _eqSetPre(db: number): boolean {
+  if (!Number.isFinite(db)) return false
+  _eqPreManual = clamp(Math.round(db), PRE_MIN, 0) + 0
+  store('zv_eq_pre', String(_eqPreManual))
+  _eqSetPreAuto(false)
+  return true
+}
+
+export function _eqSetPreAuto(on: boolean): true {
+  _eqPreAuto = !!on
+  storeFlag('zv_eq_preauto', _eqPreAuto)
+  _eqApplyPre()
+  return true
+}
+
+export function _eqSetBypass(on: boolean): boolean {
+  _eqBypass = !!on
+  storeFlag('zv_eq_bypass', _eqBypass)
+  _eqApplyNodes()
+  _applyPeq()
+  return _eqBypass
+}
+
+const toCurve = (gains: readonly unknown[]): EqCurve =>
+  FLAT.map((_, i) => toStep(clamp(number(gains[i]), _EQ_MIN, _EQ_MAX)))
+const toName = (name: string) => String(name).trim().slice(0, NAME_LENGTH)
+
+export function _eqMinePut(name: string, gains?: readonly number[]): boolean {
+  const short = toName(name)
+  if (!short) return false
+  _eqMine[short] = { g: toCurve(Array.isArray(gains) ? gains : _eqGains()), ts: Date.now() }
+  _eqMineSave()
+  return true
+}
+
+export function _eqMineApply(name: string): boolean {
+  const gains: unknown = _eqMine[name]?.g
+  if (!Array.isArray(gains)) return false
+  selectCustom(toCurve(gains))
+  return true
+}
+
+export function _eqMineDel(name: string): boolean {
+  if (!(name in _eqMine)) return false
+  delete _eqMine[name]
+  _eqMineSave()
+  return true
+}
+
+/** Newest first. */
+export function _eqMineNames(): string[] {
+  return Object.keys(_eqMine).sort((a, b) => number(_eqMine[b]?.ts) - number(_eqMine[a]?.ts))
+}
+
+export function _eqMineSave() {
+  for (const name of _eqMineNames().slice(MOST_SAVED)) delete _eqMine[name]
+  storeJson(MINE, _eqMine)
+}

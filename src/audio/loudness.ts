@@ -1,0 +1,225 @@
+import { paintSwitch, setText, showRows } from '../core/controls'
+import { setStatus } from '../core/status/status'
+import { store, storedFlag, storedJson, storeFlag, storeJson } from '../core/store'
+import { clamp } from '../core/text'
+import { _plAudioEl } from '../playback/element'
+import { _plKey, currentItem } from '../playback/list'
+import { _rt } from './chain'
+
+// Two treatments of the player's chain, behind the analyser: what is measured and tapped stays as it was.
+
+declare global {
+  interface Window {
+    __zvNightMode: typeof nightHook
+    __zvNorm: typeof normHook
+  }
+}
+
+export function startLoudness() {
+  startNight()
+  startNorm()
+}
+
+/** Binds a switch row of the settings and shows it. Returns what paints it. */
+function bindRow(name: 'night' | 'norm', isOn: () => boolean, toggle: () => void) {
+  const button = document.getElementById(`${name}Btn`)
+  const paint = () => {
+    paintSwitch(button, isOn())
+    setText(document.getElementById(`${name}Val`), isOn() ? '开' : '关')
+  }
+  button?.addEventListener('click', (event) => {
+    event.preventDefault()
+    event.stopPropagation()
+    toggle()
+  })
+  paint()
+  showRows(`${name}Row`)
+  return paint
+}
+
+// Night mode: loud passages are held down.
+
+export let _zvNight = false
+/** Always in the chain once made; only its settings change. */
+export let _nightComp: DynamicsCompressorNode | null = null
+let paintNight = () => {}
+
+const NIGHT = { threshold: -24, knee: 24, ratio: 4 }
+const TRANSPARENT = { threshold: 0, knee: 0, ratio: 1 }
+
+const nightHook = {
+  get: () => _zvNight,
+  set(on: boolean) {
+    setNight(on)
+    return _zvNight
+  },
+  comp: () => {
+    const night = _rt?.night
+    return night
+      ? { threshold: night.threshold.value, ratio: night.ratio.value, reduction: night.reduction }
+      : null
+  },
+}
+
+function startNight() {
+  _zvNight = storedFlag('zv_night')
+  paintNight = bindRow(
+    'night',
+    () => _zvNight,
+    () => {
+      setNight(!_zvNight)
+      setStatus(_zvNight ? '🌙 夜间模式：开（压低大声段，不炸耳）' : '🌙 夜间模式：关')
+    },
+  )
+  window.__zvNightMode = nightHook
+}
+
+function setNight(on: boolean) {
+  _zvNight = !!on
+  storeFlag('zv_night', _zvNight)
+  _applyNightParams()
+  paintNight()
+}
+
+export function _applyNightParams() {
+  if (!_nightComp) return
+  const { threshold, knee, ratio } = _zvNight ? NIGHT : TRANSPARENT
+  _nightComp.threshold.value = threshold
+  _nightComp.knee.value = knee
+  _nightComp.ratio.value = ratio
+}
+
+export function _ensureNightComp(ctx: BaseAudioContext): DynamicsCompressorNode | null {
+  if (_nightComp?.context === ctx) return _nightComp
+  try {
+    _nightComp = new DynamicsCompressorNode(ctx, { attack: 0.02, release: 0.25 })
+    _applyNightParams()
+  } catch {
+    _nightComp = null
+  }
+  return _nightComp
+}
+
+// Loudness: each song is measured once, near its start, and from then on has a gain of its own.
+
+const CACHE = 'zv_norm_gain'
+const MOST_CACHED = 400
+const TARGET_RMS = 0.12
+const SILENT_RMS = 0.002
+const LIMITS = [0.5, 2] as const
+const TICK_MS = 500
+const DELAY_MS = 1800
+const READS = 5
+const GLIDE_S = 1.2
+
+let on = false
+let gains: Record<string, number> = {}
+let paintNorm = () => {}
+
+/** The song that is measured or done, null to look again. */
+let song: { key: string; since: number; levels: number[]; done: boolean; gain: number } | null = null
+/** The node that holds the song's gain. Each new chain brings a fresh one, at 1. */
+let setNode: GainNode | null = null
+let samples = new Float32Array(0)
+
+const normHook = {
+  get: () => on,
+  set(value: boolean) {
+    setNorm(value)
+    return on
+  },
+  calc: gainFor,
+  apply: (gain: number, smooth?: boolean) => setGain(gain, smooth),
+  gain: () => _rt?.norm?.gain.value ?? null,
+  hasNode: () => !!_rt?.norm,
+  cache: () => ({ ...gains }),
+  track(rms: number, key?: string) {
+    const gain = gainFor(rms)
+    if (key) remember(key, gain)
+    setGain(gain)
+    return gain
+  },
+  clearCache() {
+    gains = {}
+    store(CACHE, null)
+  },
+}
+
+function startNorm() {
+  on = storedFlag('zv_norm')
+  gains = storedJson(CACHE, {}, (value) => !!value && typeof value === 'object' && !Array.isArray(value))
+  paintNorm = bindRow(
+    'norm',
+    () => on,
+    () => {
+      setNorm(!on)
+      setStatus(on ? '🔊 音量均衡：开（每首开头自动测量）' : '🔊 音量均衡：关')
+    },
+  )
+  window.__zvNorm = normHook
+  setInterval(() => {
+    if (on && _rt) measure(_rt.an)
+  }, TICK_MS)
+}
+
+function setNorm(value: boolean) {
+  on = !!value
+  storeFlag('zv_norm', on)
+  song = null
+  if (!on) setGain(1)
+  paintNorm()
+}
+
+function gainFor(rms: number): number {
+  if (!(rms > SILENT_RMS)) return 1
+  return Math.round(clamp(TARGET_RMS / rms, ...LIMITS) * 100) / 100
+}
+
+function setGain(gain: number, smooth = false): boolean {
+  const node = _rt?.norm
+  if (!node) return false
+  const value = Number(gain) || 1
+  // A glide that still runs would win over a plain value.
+  node.gain.cancelScheduledValues(0)
+  if (smooth) node.gain.setTargetAtTime(value, node.context.currentTime, GLIDE_S)
+  else node.gain.value = value
+  setNode = node
+  if (song) song.gain = value
+  return true
+}
+
+function remember(key: string, gain: number) {
+  gains[key] = gain
+  const keys = Object.keys(gains)
+  for (const old of keys.slice(0, Math.max(0, keys.length - MOST_CACHED))) delete gains[old]
+  storeJson(CACHE, gains)
+}
+
+function measure(an: AnalyserNode) {
+  const item = currentItem()
+  const key = item ? _plKey(item) : ''
+  if (song?.key !== key) {
+    const known = gains[key]
+    song = { key, since: performance.now(), levels: [], done: !!known, gain: 1 }
+    setGain(known ?? 1)
+  }
+  if (_rt?.norm !== setNode) setGain(song.gain)
+  if (!key || song.done || _plAudioEl().paused || performance.now() - song.since < DELAY_MS) return
+
+  const rms = levelOf(an)
+  if (rms > SILENT_RMS) song.levels.push(rms)
+  if (song.levels.length < READS) return
+  const gain = gainFor(song.levels.reduce((sum, level) => sum + level) / READS)
+  song.done = true
+  remember(key, gain)
+  setGain(gain, true)
+  setStatus(`🔊 音量均衡：本曲 ${(20 * Math.log10(gain)).toFixed(1)} dB`)
+}
+
+function levelOf(an: AnalyserNode): number {
+  if (samples.length !== an.fftSize) samples = new Float32Array(an.fftSize)
+  an.getFloatTimeDomainData(samples)
+  let sum = 0
+  for (const sample of samples) sum += sample * sample
+  return Math.sqrt(sum / samples.length)
+}

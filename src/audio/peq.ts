@@ -1,0 +1,163 @@
+import { pageHidden, pageLeft } from '../core/page_life'
+import { storedJson, storeJson } from '../core/store'
+import { clamp } from '../core/text'
+import { audioCtx } from './context'
+import { _eqApplyPre, _eqBypass } from './eq'
+
+/** One freely set band: centre in Hz, quality, gain in dB. */
+export interface PeqBand {
+  f: number
+  q: number
+  g: number
+}
+
+export const _PEQ_FREQS = [60, 230, 910, 3600, 14000] as const
+const _PEQ_STORE = 'zv_peq_v1'
+const SAVE_MS = 300
+
+const defaults = (): PeqBand[] => _PEQ_FREQS.map((f) => ({ f, q: 1, g: 0 }))
+
+export let _peqBands = defaults()
+export let _peqNodes: { ctx: BaseAudioContext; nodes: BiquadFilterNode[] } | null = null
+let _peqSaveT = 0
+
+declare global {
+  interface Window {
+    __zvPeq: typeof hook & { show?(): void; close?(): void }
+  }
+}
+
+const hook = {
+  bands: () => _peqBands.map((band) => ({ ...band })),
+  setBand: _peqSet,
+  reset: _peqReset,
+  apply: _applyPeq,
+  flush: _peqSaveNow,
+  reload: _peqLoad,
+  active: _peqActive,
+  paint: _peqPaintChip,
+  ready: () => !!_peqNodes && _peqNodes.ctx === audioCtx,
+  nodes: () =>
+    _peqNodes?.nodes.map(({ frequency, Q, gain }) => ({ f: frequency.value, q: Q.value, g: gain.value })) ??
+    null,
+}
+
+export function startPeq() {
+  _peqLoad()
+  const keep = () => {
+    if (_peqSaveT) _peqSaveNow()
+  }
+  pageHidden.on(keep)
+  pageLeft.on(keep)
+  window.__zvPeq = hook
+}
+
+const LIMITS: Record<keyof PeqBand, (value: number) => number> = {
+  f: (f) => clamp(f, 20, 20000),
+  q: (q) => clamp(Math.round(q * 10) / 10, 0.3, 8),
+  g: (g) => clamp(Math.round(g * 2) / 2, -12, 12) + 0,
+}
+
+/** Copies into the band what the patch holds of usable numbers. */
+function patchBand(band: PeqBand, patch: unknown) {
+  const given = (patch ?? {}) as Partial<Record<keyof PeqBand, unknown>>
+  for (const key of ['f', 'q', 'g'] as const) {
+    const value = Number(given[key] ?? Number.NaN)
+    if (Number.isFinite(value)) band[key] = LIMITS[key](value)
+  }
+  return band
+}
+
+/** A valid band from anything: what is unusable takes its default. */
+export const _peqSanitize = (band: unknown, i: number): PeqBand =>
+  patchBand({ f: _PEQ_FREQS[i] ?? 1000, q: 1, g: 0 }, band)
+
+export function _peqLoad() {
+  const kept = storedJson<unknown[]>(_PEQ_STORE, [], Array.isArray)
+  use(kept.length === _PEQ_FREQS.length ? kept.map(_peqSanitize) : defaults())
+}
+
+/** Replaces all five bands, by shared ones for example, and keeps them. */
+export function peqReplace(bands: readonly unknown[]) {
+  use(_PEQ_FREQS.map((_, i) => _peqSanitize(bands[i], i)))
+  _peqSaveNow()
+}
+
+function use(bands: PeqBand[]) {
+  _peqBands = bands
+  changed()
+}
+
+function changed() {
+  _applyPeq()
+  _eqApplyPre()
+  _peqPaintChip()
+}
+
+export function _peqSet(i: number, patch: Partial<PeqBand>): boolean {
+  const band = _peqBands[Math.trunc(i)]
+  if (!band) return false
+  patchBand(band, patch)
+  changed()
+  _peqSave()
+  return true
+}
+
+export function _peqReset(): true {
+  use(defaults())
+  _peqSaveNow()
+  return true
+}
+
+export function _peqActive(): boolean {
+  return _peqBands.some((band) => Math.abs(band.g) > 0.01)
+}
+
+/** The button that opens the bands shows whether they act. */
+export function _peqPaintChip() {
+  const chip = document.getElementById('eqPeqBtn')
+  if (!chip) return
+  chip.classList.toggle('on', _peqActive())
+  chip.title = _peqActive() ? '参数均衡：已启用（有非零增益）' : '参数均衡：全平（透明）'
+}
+
+const gainOf = (band: PeqBand) => (_eqBypass ? 0 : band.g)
+
+export function _applyPeq(): boolean {
+  if (!_peqNodes) return false
+  for (const [i, band] of _peqBands.entries()) {
+    const node = _peqNodes.nodes[i]
+    if (!node) continue
+    node.frequency.value = band.f
+    node.Q.value = band.q
+    node.gain.value = gainOf(band)
+  }
+  return true
+}
+
+/** The five filters on that context, made once: changes reach them as they happen. */
+export function _ensurePeq(ctx: BaseAudioContext): BiquadFilterNode[] | null {
+  if (_peqNodes?.ctx === ctx) return _peqNodes.nodes
+  try {
+    const nodes = _peqBands.map(
+      (band) =>
+        new BiquadFilterNode(ctx, { type: 'peaking', frequency: band.f, Q: band.q, gain: gainOf(band) }),
+    )
+    nodes.reduce((from, to) => from.connect(to) as BiquadFilterNode)
+    _peqNodes = { ctx, nodes }
+  } catch {
+    _peqNodes = null
+  }
+  return _peqNodes?.nodes ?? null
+}
+
+/** A burst of changes, a drag for example, is written once. */
+export function _peqSave() {
+  _peqSaveT ||= window.setTimeout(_peqSaveNow, SAVE_MS)
+}
+
+export function _peqSaveNow() {
+  clearTimeout(_peqSaveT)
+  _peqSaveT = 0
+  storeJson(_PEQ_STORE, _peqBands)
+}

@@ -1,0 +1,14 @@
+import { storedFlag, storeFlag } from '../core/store'
+
+const KEY = 'zv_vocal_enh'
+
+/** Recordings for recognition are filtered so that the voice stands out. */
+export let vocalEnhance = true
+
+export function startVocalEnhance() {
+  vocalEnhance = storedFlag(KEY, true)
+}
+export function setVocalEnhance(on: boolean) {
+  vocalEnhance = on
+  storeFlag(KEY, on)
+}

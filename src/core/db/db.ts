@@ -71,3 +71,7 @@ export const idbDelete = (store: StoreName, key: string): Promise<void> =>
 /** Deletes several keys, all or none. */
 export const idbDel = (store: StoreName, keys: readonly string[]): Promise<void> =>
   _idbReq(store, 'readwrite', (s) => void Promise.all(keys.map((key) => s.delete(key))))
+
+/** The keys of a store in order; with a prefix, only those that begin with it. */
+export const idbKeys = (store: StoreName, prefix = ''): Promise<string[]> =>
+  _idbReq(store, 'readonly', (s) => s.getAllKeys(IDBKeyRange.bound(prefix, `${prefix}\uffff`)))

@@ -11,10 +11,17 @@ const wrap = (hue: number) => ((hue % 360) + 360) % 360
 export const hsl = (h: number, s: number, l: number) => `hsl(${wrap(h)},${s}%,${l}%)`
 export const hsla = (h: number, s: number, l: number, a: number) => `hsla(${wrap(h)},${s}%,${l}%,${a})`
 
+const two = (n: number) => String(n).padStart(2, '0')
 /** A time as 1:05, from one hour on 1:02:05; what is no time counts as 0. */
 export function leFmt(sec: number) {
   const t = sec > 0 && Number.isFinite(sec) ? Math.floor(sec) : 0
-  const two = (n: number) => String(n).padStart(2, '0')
   const [h, m, s] = [Math.floor(t / 3600), Math.floor((t % 3600) / 60), t % 60]
   return h ? `${h}:${two(m)}:${two(s)}` : `${m}:${two(s)}`
 }
+/** A time in minutes and seconds, however long. */
+export const _plFmt = (sec: number) =>
+  Number.isFinite(sec) ? `${Math.trunc(sec / 60)}:${two(Math.trunc(sec % 60))}` : '0:00'
+
+/** A structure that is an object and no list. */
+export const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)

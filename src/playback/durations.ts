@@ -1,0 +1,112 @@
+import { StoredMap } from '../core/stored_map'
+import { _plFmt } from '../core/text'
+import type { PlaylistItem } from './list'
+
+// The length of every song that was played or measured, by song key, so that lists can show it.
+
+const PROBE_MS = 7000
+const PROBES = 2
+
+const valid = (sec: unknown): sec is number => typeof sec === 'number' && Number.isFinite(sec) && sec > 0
+const rounded = (sec: number) => Math.round(sec * 10) / 10
+
+/** Seconds, to one decimal. */
+const lengths = new StoredMap('zv_dur_v1', 8000, (sec) => (valid(sec) ? rounded(sec) : undefined))
+const probing = new Set<string>()
+
+/** Remembers a song's length. False when there is nothing to remember. */
+export function __zvDurPut(key: string, sec: number): boolean {
+  if (!key || !valid(sec)) return false
+  const value = rounded(sec)
+  // Browsers report the same file with slightly different lengths.
+  if (Math.abs((lengths.get(key) ?? -1) - value) < 0.6) return true
+  lengths.set(key, value)
+  return true
+}
+
+/** Reads the length of one entry from its metadata; 0 when there is none within 7 s. */
+function measure({ file, url }: PlaylistItem): Promise<number> {
+  const own = file ? URL.createObjectURL(file) : ''
+  const src = own || url
+  if (!src) return Promise.resolve(0)
+  return new Promise((resolve) => {
+    const el = document.createElement('audio')
+    const end = () => {
+      clearTimeout(timer)
+      el.onloadedmetadata = el.onerror = null
+      const { duration } = el
+      el.removeAttribute('src')
+      el.load()
+      if (own) URL.revokeObjectURL(own)
+      resolve(valid(duration) ? duration : 0)
+    }
+    const timer = setTimeout(end, PROBE_MS)
+    el.onloadedmetadata = el.onerror = end
+    el.preload = 'metadata'
+    el.src = src
+  })
+}
+
+/** Measures up to `max` of the songs whose length is unknown, two at a time. Returns how many that are. */
+function probeKeys(
+  keys: readonly string[],
+  entryOf: (key: string) => PlaylistItem | null | undefined,
+  onOne: (key: string, sec: number) => void,
+  max = 30,
+): number {
+  const queue: { key: string; entry: PlaylistItem }[] = []
+  for (const key of keys) {
+    if (queue.length >= max) break
+    const entry = lengths.get(key) || probing.has(key) ? null : entryOf(key)
+    if (!entry) continue
+    probing.add(key)
+    queue.push({ key, entry })
+  }
+  const total = queue.length
+  const next = async () => {
+    for (let job = queue.shift(); job; job = queue.shift()) {
+      const sec = await measure(job.entry)
+      probing.delete(job.key)
+      if (__zvDurPut(job.key, sec)) onOne(job.key, sec)
+    }
+  }
+  for (let i = 0; i < PROBES; i++) void next()
+  return total
+}
+
+/** "1 小时 0 分", "12 分钟", "40 秒". */
+function inWords(sec: number) {
+  const s = Math.max(0, Math.round(sec))
+  const m = Math.floor(s / 60)
+  if (s < 60) return `${s} 秒`
+  return m < 60 ? `${m} 分钟` : `${Math.floor(m / 60)} 小时 ${m % 60} 分`
+}
+
+export const __zvDur = {
+  /** Seconds, 0 when unknown. */
+  get: (key: string) => lengths.get(key) ?? 0,
+  put: __zvDurPut,
+  del: (key: string) => lengths.delete(key),
+  count: () => lengths.size,
+  sum(keys: readonly string[]) {
+    const known = keys.map((key) => lengths.get(key) ?? 0).filter(Boolean)
+    return { count: keys.length, known: known.length, sec: known.reduce((a, b) => a + b, 0) }
+  },
+  mmss: (sec: number) => _plFmt(Math.max(0, Math.round(sec))),
+  fmt: inWords,
+  probe: (entry: PlaylistItem, done: (sec: number) => void) => void measure(entry).then(done),
+  probeKeys,
+  flush: () => lengths.flush(),
+  reload: () => lengths.load(),
+}
+
+declare global {
+  interface Window {
+    __zvDur: typeof __zvDur
+  }
+}
+
+export function startDurations() {
+  lengths.start()
+  window.__zvDur = __zvDur
+}

@@ -1,0 +1,68 @@
+import { storedJson, storeJson } from '../core/store'
+import { isRecord } from '../core/text'
+import { listChanged } from './events'
+import { _plKey, type PlaylistItem } from './list'
+
+// Title and artist as shown, from the file's tags or the user's hand. A layer of its own: the song's name is half of
+// its key and never changes.
+
+const KEY = 'zv_tags_v1'
+const MOST = 800
+const MOST_CHARS = 120
+const REFRESH_MS = 400
+
+export interface SongTags {
+  t: string
+  a: string
+  al: string
+  /** When it was saved, ms; 0 when unknown. */
+  ts: number
+}
+
+export const _zvTags = new Map<string, SongTags>()
+let refreshTimer = 0
+
+type Fields = Partial<Record<'t' | 'a' | 'al', unknown>>
+const tagsOf = ({ t, a, al }: Fields, ts: number): SongTags | null => {
+  const text = (value: unknown) => (value == null ? '' : String(value))
+  const tags = { t: text(t), a: text(a), al: text(al), ts }
+  return tags.t || tags.a || tags.al ? tags : null
+}
+
+export function startTags() {
+  _zvTags.clear()
+  for (const [key, value] of Object.entries(storedJson(KEY, {}, isRecord)).slice(0, MOST)) {
+    const tags = isRecord(value) && tagsOf(value, Number(value.ts) || 0)
+    if (tags) _zvTags.set(key, tags)
+  }
+}
+
+const save = () => storeJson(KEY, Object.fromEntries(_zvTags))
+
+/** Stores what is known of a song; false when that is nothing. */
+export function __zvTagSave(key: string, fields: Fields): boolean {
+  const tags = key && fields ? tagsOf(fields, Date.now()) : null
+  if (!tags) return false
+  for (const field of ['t', 'a', 'al'] as const) tags[field] = tags[field].slice(0, MOST_CHARS)
+  _zvTags.set(key, tags)
+  while (_zvTags.size > MOST) {
+    const [oldest] = [..._zvTags].reduce((a, b) => (b[1].ts < a[1].ts ? b : a))
+    _zvTags.delete(oldest)
+  }
+  save()
+  // A scan saves hundreds in a row: the lists draw once.
+  clearTimeout(refreshTimer)
+  refreshTimer = window.setTimeout(listChanged, REFRESH_MS)
+  return true
+}
+
+/** The caller draws the lists again. */
+export function __zvTagDel(key: string): boolean {
+  const had = _zvTags.delete(key)
+  if (had) save()
+  return had
+}
+
+export const _zvTag = (item: PlaylistItem | null | undefined) => (item && _zvTags.get(_plKey(item))) || null
+export const _zvTitle = (item: PlaylistItem) => _zvTag(item)?.t || item.title || item.name || ''
+export const _zvArtist = (item: PlaylistItem) => _zvTag(item)?.a || item.artist || ''

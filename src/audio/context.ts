@@ -1,19 +1,28 @@
-/** The page's one audio context, or none: it is given up whenever the song can play without it. */
+import { _plRebuildAudioEl } from '../playback/element'
+import { _rt, _specLinked, dropChain } from './chain'
+import { _applyVolume } from './output'
+
+// The context is not permanent. It comes with the first touch or with whoever needs it, and is given up whenever
+// the song can play without it, because platforms stop a page that holds one in the background.
+
+/** The page's one audio context, or none. */
 export let audioCtx: AudioContext | null = null
 /** Born with each context. The microphone feeds it; taps fall back to it while the player has no chain. */
 export let analyser: AnalyserNode | null = null
 
+export const newAnalyser = (ctx: BaseAudioContext, fftSize = 1024, smoothingTimeConstant = 0) =>
+  new AnalyserNode(ctx, { fftSize, smoothingTimeConstant, minDecibels: -95, maxDecibels: 0 })
+
+/** The context, which may still be on its way to "running": see `ctxResumed`. Throws where sound cannot be had. */
 export function ensureAudioCtx(): AudioContext {
+  // The platform may close it, too. Nothing sounds through a closed one any more.
+  if (audioCtx?.state === 'closed') _plCloseAudioCtx()
   if (!audioCtx) {
-    audioCtx = new AudioContext()
-    analyser = new AnalyserNode(audioCtx, {
-      fftSize: 1024,
-      smoothingTimeConstant: 0,
-      minDecibels: -95,
-      maxDecibels: 0,
-    })
+    const ctx = new AudioContext()
+    analyser = newAnalyser(ctx)
+    audioCtx = ctx
   }
-  if (audioCtx.state === 'suspended') audioCtx.resume().catch(() => {})
+  if (audioCtx.state !== 'running') audioCtx.resume().catch(() => {})
   return audioCtx
 }
 
@@ -26,15 +35,50 @@ export function _ctxRunning() {
   }
 }
 
-/** After a refused link of the player's element: what lets the next try succeed. Null when sound cannot be had. */
+/** Whether the context runs, after waiting for it a moment: outside a gesture some browsers never answer. */
+export async function ctxResumed() {
+  if (!_ctxRunning())
+    await Promise.race([audioCtx?.resume().catch(() => {}), new Promise((late) => setTimeout(late, 1000))])
+  return audioCtx?.state === 'running'
+}
+
+/** Clears the way after the player's element could not be linked; null where sound cannot be had. */
 export function _plFreshAudioCtx(): AudioContext | null {
-  return ensureAudioCtx()
+  try {
+    // A browser links an element once in its life: another context would be refused just the same.
+    if (_specLinked && !_rt) _plRebuildAudioEl()
+    else _plCloseAudioCtx()
+    return ensureAudioCtx()
+  } catch {
+    return null
+  }
 }
 
-/** Back to native output: whoever needs a context next gets a new one. */
+/** Gives the context up; the song goes on natively, and the next who needs a context gets a new one. */
 export function _plCloseAudioCtx() {
-  audioCtx?.close().catch(() => {})
+  const ctx = audioCtx
   audioCtx = null
+  // An element that is linked would stand still with its context, for good: the fresh one comes first.
+  if (_specLinked) _plRebuildAudioEl()
+  else dropChain()
+  if (ctx && ctx.state !== 'closed') ctx.close().catch(() => {})
+  _applyVolume()
 }
 
-export function startAudioContext() {}
+const GESTURES = ['pointerdown', 'touchstart', 'touchend', 'click']
+let unlocking: AbortController | null = null
+
+/** Browsers let sound begin in a gesture only, and may refuse even that: each one tries, until a context has run. */
+export async function _unlockAudioCtx() {
+  if (await ctxResumed()) unlocking?.abort()
+}
+
+export function startAudioContext() {
+  unlocking = new AbortController()
+  for (const type of GESTURES)
+    document.addEventListener(type, _unlockAudioCtx, {
+      capture: true,
+      passive: true,
+      signal: unlocking.signal,
+    })
+}

@@ -51,8 +51,9 @@ function analyser(size: number) {
   }
 }
 
-/** Turns sound into frames of 64 bytes, 30 a second, as it comes in. `shift` moves all frames by a part of a frame. */
-export function createTable(rate: number, shift = 0) {
+/** Turns sound into frames of 64 bytes, 30 a second, as it comes in. Recordings are taken at any loudness, and their
+ *  frames may begin a part of a frame (`shift`) later. */
+export function createTable(rate: number, { isRecording = false, shift = 0 } = {}) {
   // Other rates get windows of about the same time, 21 ms.
   const size = 2 ** Math.round(Math.log2((1024 * rate) / 48_000))
   const magnitudes = analyser(size)
@@ -78,7 +79,7 @@ export function createTable(rate: number, shift = 0) {
     let loudest = 0
     for (const value of spectrum) if (value > loudest) loudest = value
     isSilent = 20 * Math.log10(loudest) < (isSilent ? GATE_OPEN : GATE_CLOSE)
-    if (isSilent) return
+    if (isSilent && !isRecording) return
     let most = 1e-4
     for (let band = 0; band < BANDS; band++) {
       const from = edges[band] as number

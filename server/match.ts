@@ -4,8 +4,11 @@ import { BANDS } from './bands'
 // frame before? Loudness, the room and the microphone change little of that.
 
 const FIRST_BAND = 4
-/** Share of marks that may differ. Strangers differ in about half of them. */
-const MOST = 0.4
+/** Places that are fewer frames apart are one. */
+const NEAR = 15
+/** The right place differs in fewer marks than every other place of the song, by at least this share. Music that only
+ *  sounds alike fits many places about as well. */
+export const MARGIN = 0.03
 /** Every so many frames are compared first, and the rest only where these look promising. */
 const SPARSE = 8
 
@@ -40,13 +43,16 @@ function difference(clip: Uint32Array, song: Uint32Array, at: number, step: numb
   return count / (32 * frames)
 }
 
-/** The frame of the song where the clip begins, with the share of marks that differ. */
-export function find(clip: Uint32Array, song: Uint32Array): { at: number; off: number } {
-  const best = { at: -1, off: MOST }
+/** The frame of the song where the clip fits best, the share of marks that differ there, and the least share at any
+ *  other place. */
+export function find(clip: Uint32Array, song: Uint32Array) {
+  const best = { at: -1, off: 1, elsewhere: 1 }
   for (let at = 0; at + clip.length <= song.length; at++) {
-    if (difference(clip, song, at, SPARSE) > best.off + 0.05) continue
+    if (difference(clip, song, at, SPARSE) > best.elsewhere + 0.03) continue
     const off = difference(clip, song, at, 1)
-    if (off < best.off) Object.assign(best, { at, off })
+    const isNear = Math.abs(at - best.at) < NEAR
+    if (off < best.off) Object.assign(best, { at, off, elsewhere: isNear ? best.elsewhere : best.off })
+    else if (!isNear && off < best.elsewhere) best.elsewhere = off
   }
   return best
 }

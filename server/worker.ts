@@ -6,7 +6,7 @@ import { decodeChunked } from 'audio-decode/stream'
 import audioType from 'audio-type'
 import { createTable, FPS } from './bands'
 import type { Found, Job } from './jobs'
-import { find, marksOf } from './match'
+import { find, MARGIN, marksOf } from './match'
 
 type Sound = AsyncGenerator<{ channelData: Float32Array[]; sampleRate: number }>
 
@@ -23,10 +23,10 @@ function decode(source: AsyncIterable<Uint8Array>, head: Uint8Array): Sound {
   return decodeChunked(source, type as Parameters<typeof decodeChunked>[1])
 }
 
-async function tableOf(sound: Sound, shifts: number[]) {
+async function framesOf(sound: Sound, kinds: Parameters<typeof createTable>[1][]) {
   let tables: ReturnType<typeof createTable>[] = []
   for await (const { channelData, sampleRate } of sound) {
-    if (!tables.length) tables = shifts.map((shift) => createTable(sampleRate, shift))
+    if (!tables.length) tables = kinds.map((kind) => createTable(sampleRate, kind))
     for (const table of tables) table.push(channelData)
   }
   return tables.map((table) => table.frames())
@@ -34,9 +34,9 @@ async function tableOf(sound: Sound, shifts: number[]) {
 
 /** Players read n and fps × 1000 in front of the frames. */
 async function makeTable(file: string, out: string) {
-  const [frames] = await tableOf(
+  const [frames] = await framesOf(
     decode(createReadStream(file, { highWaterMark: 1 << 18 }), await headOf(file)),
-    [0],
+    [{}],
   )
   if (!frames?.length) throw new Error('There is no sound in it.')
   const head = Buffer.alloc(8)
@@ -52,14 +52,21 @@ async function recognise(audio: Uint8Array, tables: [id: string, file: string][]
     yield audio
   }
   const shifts = [0, 0.25, 0.5, 0.75]
-  const clips = (await tableOf(decode(whole(), audio), shifts)).map(marksOf)
+  const clips = (
+    await framesOf(
+      decode(whole(), audio),
+      shifts.map((shift) => ({ isRecording: true, shift })),
+    )
+  ).map(marksOf)
+  // Silence is in every song.
+  if (clips.some((clip) => clip.filter(Boolean).length < clip.length / 2)) return null
   let best: (Found & { off: number }) | null = null
   for (const [id, file] of tables) {
     const frames = (await readFile(file).catch(() => Buffer.alloc(8))).subarray(8)
     const song = marksOf(frames)
     clips.forEach((clip, i) => {
-      const { at, off } = find(clip, song)
-      if (at >= 0 && off < (best?.off ?? 1))
+      const { at, off, elsewhere } = find(clip, song)
+      if (elsewhere - off >= MARGIN && off < (best?.off ?? 1))
         best = { id, off, second: (at + clip.length - (shifts[i] as number)) / FPS }
     })
   }

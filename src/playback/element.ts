@@ -7,12 +7,25 @@ export let playerAudio: HTMLAudioElement
 export const _plAudioEl = () => playerAudio
 
 export function startElement() {
-  playerAudio = document.getElementById('playerAudio') as HTMLAudioElement
+  take(document.getElementById('playerAudio') as HTMLAudioElement)
   _plApplyCrossOrigin()
 }
 
-/** Whether there is anything to play: an empty `src` attribute counts as none. */
+/** Position that the source was given with. */
+let startAt = 0
+
+function take(el: HTMLAudioElement) {
+  playerAudio = el
+  el.addEventListener('loadedmetadata', () => {
+    // Stored positions may belong to a longer copy of the song. At its end the song would be over at once.
+    if (startAt >= el.duration) el.currentTime = 0
+    startAt = 0
+  })
+}
+
 export const hasSource = () => !!playerAudio.getAttribute('src')
+/** What plays comes from this device, not over the network. */
+export const playsStored = () => /^blob:|^[^?#]*\/localstream\//.test(playerAudio.src)
 
 /** Sound from another origin reaches the analyser only when it is asked for in this mode; otherwise it gets silence. */
 export function _plApplyCrossOrigin(src?: string) {
@@ -29,11 +42,12 @@ export function _plApplyCrossOrigin(src?: string) {
 }
 
 /** Gives the player another source. The position counts from the source's own start and takes effect as soon as the
- *  browser knows the source's length: until then the element keeps it and reports it as its time. */
+ *  browser knows the source's length: until then the element keeps it and reports it as its time. One beyond the end
+ *  counts as 0. */
 export function loadSource(src: string, position = 0) {
   _plApplyCrossOrigin(src)
   playerAudio.src = src
-  playerAudio.currentTime = position
+  playerAudio.currentTime = startAt = position
 }
 
 /** Puts a fresh element in the place of the old one, with its source, position and state. An element that was once
@@ -56,7 +70,7 @@ export function _plRebuildAudioEl() {
   old.removeAttribute('src')
   old.load()
   old.replaceWith(next)
-  playerAudio = next
+  take(next)
   elementReplaced(next)
 
   if (!src) return

@@ -1,18 +1,47 @@
-import { _plAudioEl } from './element'
+import { _plIsBigLocal } from '../storage/big_files'
+import { _plBigAbsTime, _plBigSegOfTime, _plBigSegStartTime, _plBigSwitchSeg } from '../storage/pieces'
+import { _plAudioEl, hasSource, playsStored } from './element'
+import { currentItem } from './list'
+import { _plPartCachedTime, _plPartialSwitchSrc } from './partial'
+import { setLeftAt } from './resume'
 
 // The song's own time: the same whether it plays whole, in pieces or from a cached part. Everything that shows,
 // stores or changes the position uses these three.
 
 /** Where the current song stands, in seconds. */
-export const songTime = () => _plAudioEl().currentTime
+export function songTime() {
+  const item = currentItem()
+  return item ? _plBigAbsTime(item) : _plAudioEl().currentTime
+}
 
 /** Length of the current song in seconds, 0 while it is unknown. */
 export function songLength() {
+  const item = currentItem()
+  if (item?._big && _plIsBigLocal(item)) return item._big.fullDur
   const { duration } = _plAudioEl()
+  // A stored beginning may pass for a shorter song.
+  if (item?.partial && item._fullDur && playsStored()) return item._fullDur
   return Number.isFinite(duration) ? duration : 0
 }
 
-/** Moves the current song to a second of it. */
+/** Moves the current song to a second of it, into another piece or to its stream when need be. */
 export function seekTo(sec: number) {
-  _plAudioEl().currentTime = Math.max(0, Math.min(sec, songLength() || sec))
+  const el = _plAudioEl()
+  const item = currentItem()
+  let to = Math.max(0, sec)
+  if (item && (!hasSource() || el.error)) return setLeftAt(item, to)
+  const playing = !el.paused || el.ended
+  if (item?._big && _plIsBigLocal(item)) {
+    const piece = _plBigSegOfTime(item, to)
+    if (piece !== (item._segIdx ?? 0) && _plBigSwitchSeg(item, piece, to, playing)) return
+    to = Math.max(0, to - _plBigSegStartTime(item, item._segIdx ?? 0))
+  } else if (item?.partial && item.file && item.oid) {
+    const covered = _plPartCachedTime(item)
+    if (covered > 0) {
+      if (_plPartialSwitchSrc(item, to > covered ? 'online' : 'local', to, playing)) return
+      // No stream now: what is not stored cannot be reached.
+      if (playsStored()) to = Math.min(to, covered)
+    }
+  }
+  el.currentTime = to
 }

@@ -113,13 +113,13 @@ export function _plLocalUrlFor(item: PlaylistItem): string {
   return ''
 }
 
-/** Takes the player to a piece, at a second of the whole song. */
-export function _plBigSwitchSeg(item: PlaylistItem, i: number, sec: number): boolean {
+/** Takes the player to a piece, at a second of the whole song. `play` false keeps a paused song paused. */
+export function _plBigSwitchSeg(item: PlaylistItem, i: number, sec: number, play = true): boolean {
   const url = _plBigSegUrl(item, i)
   if (!url) return false
   item._segIdx = i
   loadSource(url, Math.max(0, sec - _plBigSegStartTime(item, i)))
-  _plPlayWithRetry(_plAudioEl())
+  if (play) _plPlayWithRetry(_plAudioEl())
   return true
 }
 

@@ -1,14 +1,100 @@
-export function _plShufflePick(_seq: string[]): string {
-  return ''
+import { _plKey, currentItem } from './list'
+import { _plSrcPlayKey, firstStartable } from './transport'
+
+// Shuffle deals the songs from a shuffled bag, so each plays once before any comes again; previous goes back through
+// the songs that were really played.
+
+/** Keys still to be dealt in this round, the next one last. */
+let bag: string[] = []
+/** Which sequence it was filled from. */
+let bagOf = ''
+
+/** A new round begins with the next pick. */
+export function emptyBag() {
+  bag = []
+  bagOf = ''
 }
-export function _plShufflePeekKey(_seq: string[]): string {
-  return ''
+
+export const _plShuffleSig = (seq: readonly string[]) =>
+  seq.length ? `${seq.length}|${seq[0]}~${seq[seq.length - 1]}` : '0'
+
+export function _plShuffleEnsure(seq: readonly string[]): string[] {
+  const from = _plShuffleSig(seq)
+  if (from !== bagOf) bag = []
+  bagOf = from
+  const item = currentItem()
+  const current = item ? _plKey(item) : ''
+  if (bag.length) {
+    const known = new Set(seq)
+    bag = bag.filter((key) => known.has(key) && key !== current)
+  }
+  stripEnd()
+  if (!bag.length) {
+    const others = seq.filter((key) => key !== current)
+    bag = shuffled(others.length ? others : seq)
+    stripEnd()
+  }
+  return bag
 }
-export function _plHistPush(_key: string) {}
-export function _plHistSeed(_key: string) {}
-export function _plHistPrevKey(): string {
-  return ''
+
+/** Songs that cannot start leave the bag when their turn comes. */
+function stripEnd() {
+  const next = firstStartable([...bag].reverse())
+  bag.length = next ? bag.lastIndexOf(next) + 1 : 0
 }
+
+function shuffled(seq: readonly string[]) {
+  const keys = [...seq]
+  for (let i = keys.length - 1; i > 0; i--) {
+    const j = Math.floor(Math.random() * (i + 1))
+    ;[keys[i], keys[j]] = [keys[j] as string, keys[i] as string]
+  }
+  return keys
+}
+
+/** Takes the next song out of the bag; '' when none can start. */
+export const _plShufflePick = (seq: readonly string[]) => _plShuffleEnsure(seq).pop() ?? ''
+/** The song that the next pick will take. */
+export const _plShufflePeekKey = (seq: readonly string[]) => _plShuffleEnsure(seq).at(-1) ?? ''
+
+const PL_HIST_MAX = 60
+/** Songs that were started, oldest first, and where in them the current one stands. */
+let hist: string[] = []
+let pos = -1
+/** Where a step back is heading, until the song there starts. */
+let back = -1
+
+/** A song starts. */
+export function _plHistPush(key: string) {
+  if (!key) return
+  const to = back
+  back = -1
+  if (to >= 0 && hist[to] === key) {
+    pos = to
+    return
+  }
+  hist.length = pos + 1
+  if (hist[pos] === key) return
+  hist.push(key)
+  hist = hist.slice(-PL_HIST_MAX)
+  pos = hist.length - 1
+}
+
+/** The restored song is the first one that was played. */
+export function _plHistSeed(key: string) {
+  hist = key ? [key] : []
+  pos = hist.length - 1
+  back = -1
+}
+
+/** The song played before the current one, of those that still can start; '' for none. */
+export const _plHistPrevKey = () => firstStartable(hist.slice(0, Math.max(0, pos)).reverse())
+
 export function _plHistBack(): boolean {
+  const key = _plHistPrevKey()
+  if (!key) return false
+  back = hist.lastIndexOf(key, pos - 1)
+  if (_plSrcPlayKey(key)) return true
+  back = -1
   return false
 }

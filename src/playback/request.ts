@@ -32,6 +32,9 @@ export function askToPlay(options: PlayOptions = {}): PlayRequest {
 
 /** The request that is being carried out. */
 export const playRequest = () => latest
+export function beginRequest(request: PlayRequest) {
+  latest = request
+}
 
 /** The user has asked for nothing newer; an automatic step also gives way to the next automatic one. */
 export const stillWanted = (request: PlayRequest) =>

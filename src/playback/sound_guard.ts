@@ -1,2 +1,99 @@
-/** Looks after each start whether the song is really heard, and mends what silences it. */
-export function _zvSoundGuard(_reason: string) {}
+import { _rt, _rtSoundAlive } from '../audio/chain'
+import { audioCtx } from '../audio/context'
+import { features } from '../audio/features'
+import { _volGain, _zvVolume, disarmFadeIn } from '../audio/output'
+import { _spectrumOn } from '../audio/spectrum_state'
+import { hooks } from '../core/hooks'
+import { _runLog, _runLogMirror } from '../core/runlog/runlog'
+import { setStatus } from '../core/status/status'
+import { _plAudioEl, _plRebuildAudioEl, hasSource } from './element'
+import { _zvGainNow, isPausing } from './fades'
+import { _plManualPause } from './list'
+
+// A song may play without being heard: a muted element, a gain left near 0 by a fade that nobody ended, a dead graph.
+// Three looks after each start find and mend that.
+
+const CHECKS_MS = [1200, 3000, 6000]
+const STUCK = 0.01
+const SILENT_CHECKS = 3
+
+interface Run {
+  reason: string
+  timers: number[]
+  silent: number
+  rebuilt: boolean
+}
+let run: Run | null = null
+
+/** Call it when the song starts, or comes back to the user's ear. */
+export function _zvSoundGuard(reason: string) {
+  for (const timer of run?.timers ?? []) clearTimeout(timer)
+  const now: Run = { reason, timers: [], silent: 0, rebuilt: false }
+  now.timers = CHECKS_MS.map((ms, i) => window.setTimeout(() => check(now, i === 0), ms))
+  run = now
+}
+
+const short = (value: number, digits = 3) => Number(value.toFixed(digits))
+
+function check(now: Run, first: boolean) {
+  const el = _plAudioEl()
+  // In the background the sound engine keeps the sound alive; a pause that fades out is quiet on purpose.
+  if (el.paused || el.ended || !hasSource() || document.hidden || isPausing()) return
+  const mixing = !!hooks.crossfadeActive?.()
+  const { volume, muted } = el
+  if (_zvVolume <= 0.001) {
+    if (!first) return
+    _runLog('vprobe', `v=0 mute ${now.reason} elv=${short(volume)} mut=${Number(muted)}`)
+    setStatus('🔇 播放器音量为 0%（点音量图标或拖滑杆恢复）')
+    return
+  }
+
+  const gain = _zvGainNow()
+  const main = _rt?.main ?? null
+  const mainGain = main?.gain.value
+  const alive = gain === null ? null : _rtSoundAlive()
+  const mended: string[] = []
+  if (muted) {
+    el.muted = false
+    mended.push('unmute')
+  }
+  disarmFadeIn() // Whoever armed it would have run it by now.
+  if (gain === null && volume <= STUCK) {
+    el.volume = _zvVolume
+    mended.push('elvol')
+  }
+  if (gain !== null && gain <= STUCK && _volGain && _rt) {
+    set(_volGain.gain, _zvVolume, _rt.ctx)
+    // A rebuilt end of the chain may have cut it off.
+    _volGain.disconnect()
+    _volGain.connect(_rt.ctx.destination)
+    mended.push('gain')
+  }
+  const mainStuck = !mixing && main !== null && main.gain.value <= STUCK
+  if (mainStuck && _rt) {
+    set(main.gain, 1, _rt.ctx)
+    mended.push('main')
+  }
+
+  const state = [
+    `v=${short(_zvVolume)} elv=${short(volume)} mut=${Number(muted)}`,
+    `g=${gain === null ? 'native' : short(gain)} mg=${mainGain === undefined ? '-' : short(mainGain)}`,
+    `pk=${alive === null ? '-' : Number(alive)} spec=${Number(_spectrumOn)}`,
+    `ctx=${audioCtx?.state ?? '-'} ct=${short(el.currentTime, 1)} ${now.reason}`,
+  ].join(' ')
+  if (mended.length) _runLog('volfix', `${mended.join('+')} ${state}`)
+  else if (first) _runLog('vprobe', state)
+  _runLogMirror()
+
+  if (alive !== false || el.currentTime <= 5 || mainStuck || mixing) return
+  now.silent++
+  if (now.silent < SILENT_CHECKS || now.rebuilt || _plManualPause || features.source === 'mic') return
+  now.rebuilt = true
+  _runLog('volfix', `dead-graph ${state}`)
+  _plRebuildAudioEl()
+}
+
+function set(gain: AudioParam, value: number, ctx: BaseAudioContext) {
+  gain.cancelScheduledValues(ctx.currentTime)
+  gain.setValueAtTime(value, ctx.currentTime)
+}

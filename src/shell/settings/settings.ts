@@ -1,0 +1,121 @@
+import { paintSwitch, showRows } from '../../core/controls'
+import { addLayer, askLayer } from '../../core/layers'
+import { part } from '../../core/markup'
+import { setStatus } from '../../core/status/status'
+import { storedJson, storeJson } from '../../core/store'
+import { setVocalEnhance, vocalEnhance } from '../../lyrics/vocal_enhance'
+import { _autoResumeOn, setAutoResumeOn } from '../../playback/auto_resume'
+import { type Drawer, isOpen, makeDrawer } from '../drawer/drawer'
+import { startScrollGuard } from './scroll_guard'
+
+let drawer: Drawer | undefined
+const gear = () => document.getElementById('settingsBtn')
+
+/** Opens or closes the settings. `fromX`: where a swipe let go of the drawer. */
+export function setSettings(open: boolean, fromX?: number) {
+  if (!drawer) return
+  const { el } = drawer
+  // Whoever comes back from a page over the settings finds them as they were.
+  if (open && settingsOpen()) return
+  el.classList.remove('live')
+  gear()?.classList.toggle('active', open)
+  gear()?.setAttribute('aria-expanded', String(open))
+  if (!open) {
+    if (el.classList.contains('show')) drawer.close(fromX)
+    else settingsGone()
+    return
+  }
+  drawer.open()
+  part('.sheetScroll', el).scrollTop = 0
+  document.body.classList.add('settings-open')
+  _setFadeSync()
+  askLayer('playerPanel', 'giveWay')
+}
+export const _finishSettingsClose = () => drawer?.finish()
+export const settingsOpen = () => !!drawer && isOpen(drawer)
+
+const settingsGone = () => document.body.classList.remove('settings-open')
+
+/** The list fades out beneath the heading once it is scrolled. */
+function _setFadeSync() {
+  if (!drawer) return
+  const fade = part('#setFadeTop')
+  const top = part('.head', drawer.el).offsetHeight
+  const scrolled = part('.sheetScroll', drawer.el).scrollTop > 8
+  fade.style.top = `${top}px`
+  fade.classList.toggle('show', scrolled)
+}
+
+export function startSettings() {
+  const el = part('#settingsPanel')
+  drawer = makeDrawer(el, settingsGone)
+  addLayer('settingsPanel', {
+    back: (fromX) => setSettings(false, fromX),
+    follows: () => el,
+    escape: () => setSettings(false),
+    outside: () => setSettings(false),
+    giveWay: () => setSettings(false),
+  })
+
+  part('#settingsBtn').onclick = () => setSettings(!settingsOpen())
+  part('#settingsClose').onclick = () => setSettings(false)
+  part('#setMask').onclick = () => setSettings(false)
+  part('.sheetScroll', el).addEventListener('scroll', _setFadeSync, { passive: true })
+  new MutationObserver(_setFadeSync).observe(el, { attributeFilter: ['class'] })
+  el.addEventListener('click', onRowTap)
+
+  startScrollGuard()
+  startFolds(el)
+  startOwnSwitches()
+}
+
+/** A tap anywhere in a row reaches its switch, if that is all the row has. A row that answers taps itself prevents
+ *  the click's default. */
+function onRowTap(e: MouseEvent) {
+  const target = e.target as Element
+  if (e.defaultPrevented || target.closest('button, a, input, select, textarea, label')) return
+  const controls = target.closest('.row')?.querySelectorAll<HTMLElement>('button, a, input, select, textarea')
+  if (controls?.length === 1 && controls[0]?.role === 'switch') controls[0].click()
+}
+
+const FOLDS = 'zv_setfold'
+const readFolds = () =>
+  storedJson<Record<string, number>>(FOLDS, {}, (value) => !!value && typeof value === 'object')
+
+function startFolds(el: HTMLElement) {
+  const stored = readFolds()
+  for (const group of el.querySelectorAll<HTMLElement>('[data-fold]')) {
+    const key = group.dataset.fold as string
+    const head = part('.set-head', group)
+    const fold = (folded: boolean) => {
+      group.classList.toggle('folded', folded)
+      head.setAttribute('aria-expanded', String(!folded))
+    }
+    if (key in stored) fold(!!stored[key])
+    head.onclick = () => {
+      const folded = !group.classList.contains('folded')
+      fold(folded)
+      storeJson(FOLDS, { ...readFolds(), [key]: folded ? 1 : 0 })
+    }
+  }
+}
+
+const _reflectVocalEnh = () => paintSwitch(document.getElementById('vocalEnhanceBtn'), vocalEnhance)
+const _reflectAutoResume = () => paintSwitch(document.getElementById('autoResumeBtn'), _autoResumeOn)
+
+/** The two switches that belong to no other panel. */
+function startOwnSwitches() {
+  _reflectVocalEnh()
+  _reflectAutoResume()
+  part('#vocalEnhanceBtn').onclick = () => {
+    setVocalEnhance(!vocalEnhance)
+    _reflectVocalEnh()
+    setStatus(vocalEnhance ? '🎚 人声提纯已开启' : '🎚 人声提纯已关闭（提交原始录音）')
+  }
+  part('#autoResumeBtn').onclick = () => {
+    setAutoResumeOn(!_autoResumeOn)
+    _reflectAutoResume()
+    setStatus(_autoResumeOn ? '● 下次打开将自动续播' : '● 下次打开只恢复进度，不自动播放')
+  }
+  showRows('autoResumeBtn')
+}

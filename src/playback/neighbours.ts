@@ -7,12 +7,7 @@ export const _plOnlineList: OnlineItem[] = []
 export async function _plPlayOnline(_row: OnlineItem, _auto = false) {}
 export const _zvPlayUrl = (src: string) => src
 export function _plCloudResumePartial(_item: PlaylistItem) {}
-export const _plPartOnlineFail = new Set<string>()
-export function _plWatchPartialOnline(_item: PlaylistItem) {}
 export function _plSavePlaybackState(_force: boolean) {}
-export function _plQueueRemoteSpec(_item: PlaylistItem, _key: string) {}
-export function _plClearRemoteSpecPending() {}
-export function _specLoad(_item: PlaylistItem) {}
 export async function _opfHydrate(_i: number, _tap: boolean) {}
 export async function _plHydrateIdb(_i: number) {}
 export async function _plHydrateLf(_i: number) {}

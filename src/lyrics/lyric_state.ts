@@ -32,3 +32,14 @@ export function setLyrics(change: Partial<LyricState>) {
   Object.assign(lyrics, change)
   lyricsChanged()
 }
+
+/** The line in effect at a lyric second: the last one that has begun. 0 before the first, and without lines. */
+export function _lrcIdxAt(sec: number, lines: readonly LyricLine[] = lyrics.lines) {
+  let [from, to] = [0, lines.length]
+  while (from < to) {
+    const middle = (from + to) >> 1
+    if ((lines[middle] as LyricLine).time <= sec) from = middle + 1
+    else to = middle
+  }
+  return Math.max(0, from - 1)
+}

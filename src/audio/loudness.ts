@@ -4,7 +4,7 @@ import { store, storedFlag, storedJson, storeFlag, storeJson } from '../core/sto
 import { clamp } from '../core/text'
 import { _plAudioEl } from '../playback/element'
 import { _plKey, currentItem } from '../playback/list'
-import { _rt } from './chain'
+import { _rt, chainBuilt } from './chain'
 
 // Two treatments of the player's chain, behind the analyser: what is measured and tapped stays as it was.
 
@@ -157,9 +157,11 @@ function startNorm() {
     },
   )
   window.__zvNorm = normHook
-  setInterval(() => {
+  const tick = () => {
     if (on && _rt) measure(_rt.an)
-  }, TICK_MS)
+  }
+  setInterval(tick, TICK_MS)
+  chainBuilt.on(tick)
 }
 
 function setNorm(value: boolean) {

@@ -1,5 +1,7 @@
 import { _LITE_GFX } from '../core/platform/platform'
 import { store, storedJson, storeJson } from '../core/store'
+import { clamp } from '../core/text'
+import { _plRebuildAnalyser, _rt } from './chain'
 
 const KEY = 'zv_speccfg'
 
@@ -105,8 +107,15 @@ export const _specSave = () => void storeJson(KEY, _specCfg)
 
 /** Brings a changed key to where it acts, for the few that are not read at every frame. */
 export function _specApply(key: keyof SpectrumConfig) {
-  if (key === 'avOffMs') {
-    _avOffSec = _specCfg.avOffMs / 1000
-    store('zv_avoff', String(_specCfg.avOffMs))
+  switch (key) {
+    case 'avOffMs':
+      _avOffSec = _specCfg.avOffMs / 1000
+      store('zv_avoff', String(_specCfg.avOffMs))
+      break
+    case 'fftSize':
+      _plRebuildAnalyser()
+      break
+    case 'analyserSmooth':
+      if (_rt) _rt.an.smoothingTimeConstant = clamp(_specCfg.analyserSmooth, 0, 1)
   }
 }

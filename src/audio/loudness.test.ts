@@ -1,0 +1,90 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { startElement } from '../playback/element'
+import { elementReplaced } from '../playback/events'
+import { setItems } from '../playback/list'
+import { _plEnsureRealtime, _rt, startChain } from './chain'
+import { ensureAudioCtx } from './context'
+import { _ensureNightComp, startLoudness } from './loudness'
+
+beforeEach(() => localStorage.clear())
+afterEach(() => {
+  vi.useRealTimers()
+})
+
+const RATE = 48000
+
+/** Level of a tone behind the compressor, dB. */
+async function nightLevel(db: number) {
+  const ctx = new OfflineAudioContext(1, 2 * RATE, RATE)
+  const tone = new OscillatorNode(ctx, { frequency: 440 })
+  const level = new GainNode(ctx, { gain: 10 ** (db / 20) })
+  tone
+    .connect(level)
+    .connect(_ensureNightComp(ctx) as AudioNode)
+    .connect(ctx.destination)
+  tone.start()
+  const sound = (await ctx.startRendering()).getChannelData(0).subarray(RATE)
+  return 20 * Math.log10(Math.max(...sound))
+}
+
+test('night mode brings loud and quiet closer together; without it the sound is unchanged', async () => {
+  startLoudness()
+  for (const db of [-40, -3]) expect(await nightLevel(db)).toBeCloseTo(db, 1)
+  document.getElementById('nightBtn')?.click()
+  expect(document.getElementById('nightVal')?.textContent).toBe('开')
+  expect((await nightLevel(-3)) - (await nightLevel(-40))).toBeLessThan(33)
+})
+
+test('the gain for a level stays within 6 dB', () => {
+  startLoudness()
+  const gains = [0.06, 0.24, 0.1, 0.0025, 0.002, Number.NaN].map(window.__zvNorm.calc)
+  expect(gains).toEqual([2, 0.5, 1.2, 2, 1, 1])
+})
+
+/** A second of a tone as a file that plays on and on. */
+function toneUrl(amplitude: number) {
+  const bytes = new DataView(new ArrayBuffer(44 + 2 * RATE))
+  const head = [0x46464952, 36 + 2 * RATE, 0x45564157, 0x20746d66, 16, 0x10001, RATE, 2 * RATE, 0x100002]
+  for (const [i, value] of [...head, 0x61746164, 2 * RATE].entries()) bytes.setUint32(i * 4, value, true)
+  for (let i = 0; i < RATE; i++)
+    bytes.setInt16(44 + i * 2, amplitude * 32767 * Math.sin((i * 2 * Math.PI * 480) / RATE), true)
+  return URL.createObjectURL(new Blob([bytes], { type: 'audio/wav' }))
+}
+
+async function play() {
+  startElement()
+  const el = document.getElementById('playerAudio') as HTMLAudioElement
+  el.loop = true
+  el.src = toneUrl(0.34)
+  await el.play()
+  await ensureAudioCtx().resume()
+  expect(_plEnsureRealtime()).toBe(true)
+  await vi.waitFor(() => {
+    const samples = new Float32Array(1024)
+    _rt?.an.getFloatTimeDomainData(samples)
+    expect(Math.max(...samples)).toBeGreaterThan(0.3)
+  })
+}
+
+test('a song is measured once, and keeps its gain in a new chain', async () => {
+  startChain()
+  setItems([{ name: '歌', size: 1 }], 0)
+  await play()
+  vi.useFakeTimers({ toFake: ['setInterval', 'performance'] })
+  startLoudness()
+  window.__zvNorm.set(true)
+  vi.advanceTimersByTime(5000)
+  expect(window.__zvNorm.cache()).toEqual({ '歌|1': 0.5 })
+  expect(document.getElementById('normVal')?.textContent).toBe('开')
+
+  vi.useRealTimers()
+  elementReplaced(document.getElementById('playerAudio') as HTMLAudioElement)
+  document.getElementById('playerAudio')?.replaceWith(document.createElement('audio'))
+  const fresh = document.querySelector('audio') as HTMLAudioElement
+  fresh.id = 'playerAudio'
+  ensureAudioCtx().close()
+  await play()
+  expect(window.__zvNorm.gain()).toBe(0.5)
+  window.__zvNorm.set(false)
+  expect(window.__zvNorm.gain()).toBe(1)
+})

@@ -1,0 +1,66 @@
+// Starts a server of its own for a test, with folders that vanish afterwards.
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { inject, onTestFinished } from 'vitest'
+
+export interface Instance {
+  base: string
+  music: string
+  data: string
+  process: ChildProcess
+  /** JSON in, JSON out. */
+  ask<T = object>(path: string, body?: unknown, options?: RequestInit): Promise<{ status: number; value: T }>
+  /** The same folders, a new process. */
+  restart(signal?: NodeJS.Signals): Promise<Instance>
+}
+
+export async function startServer(
+  args: string[] = [],
+  folder = mkdtempSync(join(tmpdir(), 'qiravo-')),
+): Promise<Instance> {
+  const [music, data] = [join(folder, 'music'), join(folder, 'data')]
+  const options = ['--port', '0', '--link-port', '0', '--music', music, '--data', data, ...args]
+  const server = spawn(process.execPath, [inject('serverScript'), ...options], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  const end = async (signal?: NodeJS.Signals) => {
+    if (server.exitCode !== null || server.signalCode !== null) return
+    server.kill(signal)
+    await once(server, 'exit')
+  }
+  onTestFinished(async () => {
+    await end()
+    rmSync(folder, { recursive: true, force: true })
+  })
+  const ended = once(server, 'exit').then(([code]) => {
+    throw new Error(`The server ended with ${code}.`)
+  })
+  const [line] = await Promise.race([once(server.stdout, 'data'), ended])
+  ended.catch(() => {})
+  const base = /http:\S+(?=\/)/.exec(String(line))?.[0] ?? ''
+
+  return {
+    base,
+    music,
+    data,
+    process: server,
+    async ask<T>(path: string, body?: unknown, options: RequestInit = {}) {
+      const method = body === undefined ? 'GET' : 'POST'
+      const reply = await fetch(base + path, {
+        method,
+        body: body === undefined ? undefined : JSON.stringify(body),
+        ...options,
+      })
+      return { status: reply.status, value: (await reply.json()) as T }
+    },
+    async restart(signal) {
+      await end(signal)
+      return startServer(args, folder)
+    },
+  }
+}
+
+export const login = (token: string) => ({ headers: { authorization: `Bearer ${token}` } })

@@ -10,8 +10,8 @@ import { _ensureNightComp } from './loudness'
 
 const KEY = 'zv_volume'
 /** Seconds. A shorter way down from full volume is heard as a click. */
-const QUICK = 0.18
-const FADE_IN = 0.28
+export const QUICK = 0.18
+export const FADE_IN = 0.28
 const SAFETY_MS = 3000
 
 /** The player's volume, 0 to 1. */

@@ -1,0 +1,111 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { wav } from '../../test/wav'
+import { pageHidden, pageShown } from '../core/page_life'
+import { _plAudioEl, startElement } from '../playback/element'
+import { startBackground } from './background'
+import { _plEnsureRealtime, _plRebuildAnalyser, _rt, _rtSoundAlive, dropChain, startChain } from './chain'
+import { _plCloseAudioCtx, _plFreshAudioCtx, audioCtx, ensureAudioCtx } from './context'
+import { _setVolume, _volGain } from './output'
+import { _specCfg } from './spectrum_config'
+import { _specSrc, setSpecSrc } from './spectrum_state'
+import { _plToggleSpecSrc } from './spectrum_switch'
+
+startChain()
+startBackground()
+const url = URL.createObjectURL(wav(30, 440))
+
+beforeEach(async () => {
+  startElement()
+  _setVolume(0.5, false)
+  setSpecSrc('decode')
+  _plAudioEl().src = url
+  await _plAudioEl().play()
+})
+afterEach(() => {
+  _plAudioEl().pause()
+  _plCloseAudioCtx()
+  vi.restoreAllMocks()
+})
+
+function hide(hidden: boolean) {
+  vi.spyOn(document, 'hidden', 'get').mockReturnValue(hidden)
+  if (hidden) pageHidden()
+  else pageShown()
+}
+async function linked() {
+  await expect.poll(() => _plEnsureRealtime() && _rtSoundAlive()).toBe(true)
+  expect(_plAudioEl().volume).toBe(1)
+  await expect.poll(() => _volGain?.gain.value).toBeCloseTo(0.5)
+}
+/** The song plays on from where it was. */
+async function goesOn() {
+  const { currentTime } = _plAudioEl()
+  await expect.poll(() => _plAudioEl().currentTime).toBeGreaterThan(currentTime + 0.2)
+}
+async function native() {
+  expect(_rt).toBeNull()
+  expect(_plAudioEl().volume).toBe(0.5)
+  await goesOn()
+}
+
+test('a hidden page keeps playing in the decode source, though a visual had linked the song', async () => {
+  await linked()
+  hide(true)
+  expect(audioCtx).toBeNull()
+  await native()
+  hide(false)
+  await linked()
+})
+
+test('a context that the platform closed takes neither the song nor the next chain along', async () => {
+  await linked()
+  await audioCtx?.close()
+  ensureAudioCtx()
+  await native()
+  await linked()
+})
+
+test('an element whose chain is gone is replaced, since no other context would take it', async () => {
+  await linked()
+  dropChain()
+  expect(_plEnsureRealtime()).toBe(false)
+  _plFreshAudioCtx()
+  await linked()
+})
+
+test('another analysis size changes the bins, not the sound', async () => {
+  await linked()
+  const { fftSize } = _specCfg
+  _specCfg.fftSize = 4096
+  _plRebuildAnalyser()
+  expect(_rt?.db).toHaveLength(2048)
+  await linked()
+  _specCfg.fftSize = fftSize
+})
+
+test('the source switches there and back while the song plays on', async () => {
+  await _plToggleSpecSrc()
+  expect(_specSrc).toBe('rt')
+  await linked()
+  hide(true)
+  expect(_rt).not.toBeNull()
+  await goesOn()
+  hide(false)
+  await _plToggleSpecSrc()
+  expect([_specSrc, audioCtx]).toEqual(['decode', null])
+  await native()
+})
+
+test('a second click on the source switch wins over the first, which still tries', async () => {
+  // The link is refused for as long as the context does not run.
+  const state = vi.spyOn(AudioContext.prototype, 'state', 'get')
+  state.mockReturnValueOnce('running').mockReturnValueOnce('running').mockReturnValueOnce('running')
+  state.mockReturnValue('suspended')
+  const first = _plToggleSpecSrc()
+  await expect.poll(() => _specSrc).toBe('rt')
+  await _plToggleSpecSrc()
+  state.mockRestore()
+  await first
+  expect(_specSrc).toBe('decode')
+  await native()
+})

@@ -116,17 +116,20 @@ export function startList() {
 
 /** One entry for each song of a library: the one with the most bytes here, at the place of the first. */
 export function _plDedupItems(items: PlaylistItem[]): PlaylistItem[] {
-  const worth = (item: PlaylistItem) =>
-    (item.file ? 8 : 0) + (item.lfKey ? 4 : 0) + (item.opfKey ? 2 : 0) + (item.partial ? 1 : 0)
+  const worth = ({ file, idbKey, lfKey, opfKey, partial }: PlaylistItem) =>
+    (file || idbKey ? 8 : 0) + (lfKey ? 4 : 0) + (opfKey ? 2 : 0) + (partial ? 1 : 0)
   const kept: PlaylistItem[] = []
+  const places = new Map<string, number[]>()
   for (const item of items) {
+    const { oid, lib } = item
+    const same = (oid && places.get(oid)) || []
     // The same id in two libraries is two songs; an entry that does not know its library may be either.
-    const at = item.oid
-      ? kept.findIndex(({ oid, lib }) => oid === item.oid && (!lib || !item.lib || lib === item.lib))
-      : -1
-    const before = kept[at]
-    if (!before) kept.push(item)
-    else if (worth(item) > worth(before)) kept[at] = item
+    const at = same.find((i) => !lib || !kept[i]?.lib || lib === kept[i].lib)
+    const before = at === undefined ? undefined : kept[at]
+    if (at === undefined || !before) {
+      if (oid) places.set(oid, [...same, kept.length])
+      kept.push(item)
+    } else if (worth(item) > worth(before)) kept[at] = item
   }
   return kept
 }

@@ -9,5 +9,3 @@ export const _zvPlayUrl = (src: string) => src
 export function _plCloudResumePartial(_item: PlaylistItem) {}
 export function _plSavePlaybackState(_force: boolean) {}
 export async function _opfHydrate(_i: number, _tap: boolean) {}
-export async function _plHydrateIdb(_i: number) {}
-export async function _plHydrateLf(_i: number) {}

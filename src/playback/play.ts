@@ -10,6 +10,7 @@ import { setStatus } from '../core/status/status'
 import { _onlineUrlFor } from '../online/channels'
 import { _plBigFile, _plBigSize, _plIsBigLocal } from '../storage/big_files'
 import { _lfStore } from '../storage/big_store'
+import { _plHydrateIdb, _plHydrateLf } from '../storage/hydrate'
 import { _mp3HeadInfo } from '../storage/mp3'
 import { _plBigPrepare, _plBigSegOfTime, _plBigSegStartTime, _plBigSegUrl, fileUrl } from '../storage/pieces'
 import { _swStreamOk, _swStreamSeed, _swStreamUrl } from '../storage/stream'
@@ -29,14 +30,7 @@ import {
   setManualPause,
   setSwitching,
 } from './list'
-import {
-  _opfHydrate,
-  _plCloudResumePartial,
-  _plHydrateIdb,
-  _plHydrateLf,
-  _plSavePlaybackState,
-  _zvPlayUrl,
-} from './neighbours'
+import { _opfHydrate, _plCloudResumePartial, _plSavePlaybackState, _zvPlayUrl } from './neighbours'
 import { _plPartOnlineFail, _plWatchPartialOnline } from './partial'
 import {
   askToPlay,

@@ -6,6 +6,8 @@ export const _BIG_LOCAL_MIN = 24 * MIB
 /** Songs of a library stay ordinary up to this size. */
 const ORDINARY_MAX = 30 * MIB
 
+export const isBigSong = (size: number, oid?: string) => size > (oid ? ORDINARY_MAX : _BIG_LOCAL_MIN)
+
 /** Bytes of the whole song. */
 export const _plBigSize = (item: PlaylistItem) => item.size || item.file?.size || 0
 
@@ -14,10 +16,7 @@ export const _plBigFile = (item: PlaylistItem) => !item.online && (item.file?.si
 
 /** A big song of this device, however it plays. */
 export const _plBigLocalRaw = (item: PlaylistItem) =>
-  !!item.file &&
-  !item.online &&
-  !item.partial &&
-  _plBigSize(item) > (item.oid ? ORDINARY_MAX : _BIG_LOCAL_MIN)
+  !!item.file && !item.online && !item.partial && isBigSong(_plBigSize(item), item.oid)
 
 /** A big song that plays in pieces now, not through the service worker. */
 export const _plIsBigLocal = (item: PlaylistItem) => _plBigLocalRaw(item) && !item._swStream

@@ -1,4 +1,4 @@
-import { _idbReq } from '../core/db/db'
+import { _idbReq, idbGet } from '../core/db/db'
 import { _plItems, _plKey, type PlaylistItem } from '../playback/list'
 import { _plLibReady } from './library_ready'
 
@@ -19,7 +19,7 @@ export interface SongLibraryEntry {
  *  way). The next start would take their bytes for leftovers if the record did not name them. */
 export const storing = new Map<string, SongLibraryEntry>()
 
-/** Every key that this page has read from the record or written to it. */
+/** Every key that this page has restored or written. */
 const known = new Set<string>()
 
 export function libraryEntry(item: PlaylistItem): SongLibraryEntry {
@@ -47,12 +47,16 @@ export async function writeLibrary() {
   })
 }
 
-/** Reads the record; undefined when there is none yet. Rejects when it cannot be read. */
-export async function readLibrary(): Promise<SongLibraryEntry[] | undefined> {
-  const value = await _idbReq('meta', 'readonly', (meta) => meta.get('library'))
-  const entries = asEntries(value)
+/** Reads the record; it is empty when there is none yet. Rejects when it cannot be read. */
+export async function readLibrary(): Promise<SongLibraryEntry[]> {
+  const value = (await idbGet('meta', 'library')) ?? []
+  if (!Array.isArray(value)) throw new Error('the library record is no list')
+  return asEntries(value)
+}
+
+/** The restore has dealt with these elements: from now on they stand in the list, or are gone. */
+export function settleLibrary(entries: readonly SongLibraryEntry[]) {
   for (const { key } of entries) known.add(key)
-  return value === undefined ? undefined : entries
 }
 
 /** Elements of older versions lack ids and sizes; whatever has no key names no song. */

@@ -75,3 +75,11 @@ export const idbDel = (store: StoreName, keys: readonly string[]): Promise<void>
 /** The keys of a store in order; with a prefix, only those that begin with it. */
 export const idbKeys = (store: StoreName, prefix = ''): Promise<string[]> =>
   _idbReq(store, 'readonly', (s) => s.getAllKeys(IDBKeyRange.bound(prefix, `${prefix}\uffff`)))
+
+/** Keys and values whose keys begin with the prefix. */
+export const idbEntries = <T = unknown>(store: StoreName, prefix: string): Promise<[string, T][]> =>
+  _idbReq(store, 'readonly', async (s) => {
+    const range = IDBKeyRange.bound(prefix, `${prefix}\uffff`)
+    const [keys, values] = await Promise.all([s.getAllKeys(range), s.getAll(range)])
+    return keys.map((key, i) => [key, values[i] as T])
+  })

@@ -1,0 +1,190 @@
+import { idbDelete, idbPut } from '../core/db/db'
+import { event } from '../core/events'
+import { _isIOS, Policy } from '../core/platform/platform'
+import { _bc } from '../core/runlog/breadcrumbs'
+import { _runLog, _runLogMirror } from '../core/runlog/runlog'
+import { setStatus } from '../core/status/status'
+import { listChanged } from '../playback/events'
+import { _zvRelPut } from '../playback/import_paths'
+import { _plIdx, _plItems, _plKey, currentItem, type PlaylistItem, setItems } from '../playback/list'
+import { _plPlay } from '../playback/play'
+import { _plBigLocalRaw } from './big_files'
+import { _lfStore, dropChunks } from './big_store'
+import { _plLibReady } from './library_ready'
+import { saveLibrary } from './library_record'
+import { _plBigPrepare } from './pieces'
+import { _opfList, _opfRemove, _opfStoreLocalFile } from './private_store'
+
+// Takes the user's own files into the list, where they play at once, and stores them one after the other, so that
+// they are there at the next start. It only ever adds.
+
+export const _LOCAL_AUDIO_RE = /\.(mp3|flac|m4a|wav|ogg|aac|wma|opus)$/i
+
+/** Where a file lay in the folder that the user chose or dropped. Files of the folder picker know it themselves. */
+export const filePaths = new WeakMap<File, string>()
+
+declare module '../core/hooks' {
+  interface Hooks {
+    /** Asks the user for songs of this device. */
+    chooseSongs(): void
+  }
+}
+
+/** Songs were added: whoever showed the way to the import may step back. */
+export const songsImported = event('songsImported')
+
+export async function _plImportLocalFiles(list: Iterable<File>) {
+  const zh = new Intl.Collator('zh')
+  const place = (file: File) => file.webkitRelativePath || file.name
+  const files = [...list]
+    .filter((file) => _LOCAL_AUDIO_RE.test(file.name) || _LOCAL_AUDIO_RE.test(file.webkitRelativePath))
+    .sort((a, b) => zh.compare(place(a), place(b)))
+  if (!files.length) {
+    setStatus('⚠️ 没有找到音频文件')
+    return
+  }
+  _runLog('import', `n=${files.length} ios=${_isIOS ? 1 : 0}`)
+  _runLogMirror()
+  // In the first moments nobody knows yet which of them are here already.
+  await _plLibReady
+
+  const { added, again, empty } = sortIn(files)
+  const fresh = [...added, ...again]
+  const doubles = files.length - fresh.length - empty
+  if (!fresh.length) {
+    setStatus(
+      empty
+        ? `⚠️ 有 ${empty} 个文件在手机上是 0 字节（常见于「文件 / iCloud」里还没下载到本机），已跳过；请先把它们下载到本机再导入`
+        : '● 这些歌曲都已在曲库里，无需重复添加',
+    )
+    return
+  }
+  setItems([..._plItems, ...added])
+  for (const item of added) {
+    const file = item.file as File
+    _zvRelPut(_plKey(item), filePaths.get(file) || file.webkitRelativePath)
+  }
+  listChanged()
+  if (added[0] && _plIdx < 0) _plPlay(_plItems.indexOf(added[0]))
+  songsImported()
+  const note = (count: number, text: string) => (count ? text : '')
+  setStatus(
+    `● 已添加 ${added.length} 首本地歌曲${note(again.length, `、重新导入 ${again.length} 首`)}` +
+      note(doubles, `（跳过 ${doubles} 首重复）`) +
+      note(empty, `（另有 ${empty} 个 0 字节文件已跳过：请先在「文件」里下载到本机再导入）`) +
+      '，正在保存…',
+  )
+  try {
+    // Named first: what a closed page leaves behind then belongs to a song, not to nobody.
+    await saveLibrary().catch(() => {})
+    const failed = await storeAll(fresh)
+    await saveLibrary()
+    void navigator.storage?.persist?.().catch(() => {})
+    const head = added.length
+      ? `已保存 ${added.length} 首本地歌曲${note(again.length, `、重新导入 ${again.length} 首`)}`
+      : `已重新导入 ${again.length} 首本地歌曲`
+    setStatus(
+      failed
+        ? `⚠️ 已添加 ${fresh.length} 首，其中 ${failed} 首没能存进本机（内存/空间不足）：重开 App 后这几首要重新导入`
+        : `● ${head}${note(doubles, ` · 跳过 ${doubles} 首重复`)}` +
+            note(empty, ` · ${empty} 个 0 字节文件已跳过（先下载到本机）`) +
+            ` · 曲库共 ${_plItems.length} 首 · 下次打开还在`,
+    )
+  } catch (error) {
+    setStatus(`⚠️ 曲库保存失败（本次仍可播放）：${error instanceof Error ? error.message : error}`)
+  }
+}
+
+/** Makes entries of the files. One whose song stands in the list without its bytes gives them to it. */
+function sortIn(files: File[]) {
+  const known = new Map(_plItems.map((item) => [_plKey(item), item]))
+  const added: PlaylistItem[] = []
+  const again: PlaylistItem[] = []
+  let empty = 0
+  for (const file of files) {
+    if (!file.size) {
+      empty++
+      _bc(`import skip 0-byte: ${file.name}`)
+      continue
+    }
+    const item: PlaylistItem = { name: file.name.replace(/\.[^.]*$/, ''), size: file.size, file, url: '' }
+    const key = _plKey(item)
+    const old = known.get(key)
+    if (!old) {
+      known.set(key, item)
+      added.push(item)
+    } else if (!hasBytes(old)) {
+      giveFile(old, file)
+      again.push(old)
+    }
+  }
+  return { added, again, empty }
+}
+
+/** Whether all of the song's bytes are on this device. */
+const hasBytes = ({ file, online, partial, lfKey, idbKey, opfKey }: PlaylistItem) =>
+  (!!file?.size && !online && !partial) || !!lfKey || !!idbKey || (!!opfKey && _opfList.has(opfKey))
+
+function giveFile(item: PlaylistItem, file: File) {
+  item.file = file
+  item.size = file.size
+  item.url = ''
+  item._segIdx = 0
+  for (const mark of [
+    'online',
+    'partial',
+    'opfKey',
+    'bigLocalStub',
+    '_big',
+    '_bigFail',
+    '_swFail',
+    '_dead',
+  ] as const)
+    delete item[mark]
+}
+
+/** Stores the songs one after the other; the number of those that found no place. */
+async function storeAll(items: PlaylistItem[]): Promise<number> {
+  let failed = 0
+  let said = performance.now()
+  for (const [i, item] of items.entries()) {
+    const { file } = item
+    if (!file || item.lfKey || !_plItems.includes(item)) continue
+    if (performance.now() - said > 1500) {
+      said = performance.now()
+      setStatus(`◌ 正在保存到本机… ${i}/${items.length}`)
+    }
+    if (!(await storeSong(item, file))) failed++
+    if (!_plItems.includes(item)) await forget(_plKey(item))
+  }
+  return failed
+}
+
+async function storeSong(item: PlaylistItem, file: File): Promise<boolean> {
+  const key = _plKey(item)
+  const { name, oid, lib } = item
+  if (!_plBigLocalRaw(item)) {
+    try {
+      await idbPut('files', key, file)
+      return true
+    } catch (error) {
+      _bc(`idbPut files FAIL ${name} :: ${error}`)
+      return false
+    }
+  }
+  item._bigFail = !(await _plBigPrepare(item))
+  const inChunks = Policy.bigFile === 'sw-stream'
+  if (!inChunks && (await _opfStoreLocalFile(key, name, file.size, file, oid, lib))) item.opfKey = key
+  else if (await _lfStore(key, name, file.size, file, false, oid, lib)) item.lfKey = key
+  else return false
+  // The song that plays keeps its file until the next start; the others are read from the store.
+  if (item !== currentItem() && (item.opfKey || inChunks)) item.file = null
+  return true
+}
+
+/** The user deleted the song while it was being stored. */
+async function forget(key: string) {
+  await idbDelete('files', key).catch(() => {})
+  await dropChunks(key).catch(() => {})
+  await _opfRemove(key)
+}

@@ -1,0 +1,25 @@
+import { fault } from '../core/events'
+import { _plLibReadyResolve } from './library_ready'
+import { _opfEvictToBudget, _opfScan } from './private_store'
+import { _plRestoreLibrary } from './restore'
+
+/** A file store that never answers must not keep the library away. */
+const STORE_MS = 8000
+
+/** Brings the stored songs back, then opens the gate behind which the last playback and all writers wait. */
+export async function _startupRestore() {
+  // Without this the browser may clear the songs away when its disk runs full.
+  navigator.storage?.persist?.().catch(() => {})
+  const late = new Promise<void>((resolve) => setTimeout(resolve, STORE_MS))
+  await step('private store', () => Promise.race([_opfScan().then(_opfEvictToBudget), late]))
+  await step('library', _plRestoreLibrary)
+  _plLibReadyResolve()
+}
+
+async function step(name: string, work: () => Promise<unknown>) {
+  try {
+    await work()
+  } catch (error) {
+    fault(name, error)
+  }
+}

@@ -18,7 +18,6 @@ export function tone(name: string, seconds: number, hz = 440): File {
   bytes.setUint16(34, 16, true)
   text(36, 'data')
   bytes.setUint32(40, n * 2, true)
-  for (let i = 0; i < n; i++)
-    bytes.setInt16(44 + i * 2, Math.sin((i * hz * 2 * Math.PI) / rate) * 9000, true)
+  for (let i = 0; i < n; i++) bytes.setInt16(44 + i * 2, Math.sin((i * hz * 2 * Math.PI) / rate) * 9000, true)
   return new File([bytes], `${name}.wav`, { type: 'audio/wav' })
 }

@@ -1,0 +1,114 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { tone } from '../../test/tone'
+import { _plEnsureRealtime, _rt, dropChain } from '../audio/chain'
+import { _volGain, startOutput } from '../audio/output'
+import { startStatus } from '../core/status/status'
+import { _plAudioEl, hasSource, startElement } from './element'
+import { songStarted } from './events'
+import { _plPause, startFades } from './fades'
+import { _plIdx, _plItems, type PlaylistItem, setItems } from './list'
+import { _plPlay, playOn } from './play'
+import { askToPlay } from './request'
+import { _plResume, setLeftAt } from './resume'
+import { _plNext } from './transport'
+
+const song = (name: string, seconds = 20): PlaylistItem => {
+  const file = tone(name, seconds)
+  return { name, file, size: file.size }
+}
+const now = () => _plItems[_plIdx]?.name
+const sounds = () => vi.waitFor(() => expect(_plAudioEl().currentTime).toBeGreaterThan(0.05), 5000)
+const item = (i: number) => _plItems[i] as PlaylistItem
+
+startFades()
+beforeEach(() => {
+  startStatus()
+  dropChain()
+  startElement()
+  startOutput()
+  setItems(
+    [...'ABCDE'].map((name) => song(name)),
+    -1,
+  )
+})
+
+test('presses of next during the fade-out add up to one switch', async () => {
+  _plPlay(0)
+  await sounds()
+  _plEnsureRealtime()
+  await vi.waitFor(() => expect(_rt).not.toBeNull())
+  const started: string[] = []
+  const stop = songStarted.on(({ name }) => started.push(name))
+  for (let i = 0; i < 3; i++) _plNext(true)
+  _plNext() // the old song ends in that moment
+  expect(now()).toBe('A')
+  await vi.waitFor(() => expect(started).toEqual(['D']))
+  await vi.waitFor(() => expect(_volGain?.gain.value).toBeGreaterThan(0.9))
+  stop()
+})
+
+test('a song whose bytes come late gives way to what the user chose since', () => {
+  const slow = askToPlay()
+  _plPlay(2, { auto: true }) // no choice of the user's
+  setItems([item(4), ..._plItems.slice(0, 4)], 3)
+  expect([playOn(item(1), slow), now()]).toEqual([true, 'A'])
+  _plPlay(2)
+  expect([playOn(item(1), slow), now()]).toEqual([false, 'B'])
+})
+
+test('a pause fades out; neither a seek nor the next song undoes it, ▶ does', async () => {
+  _plPlay(0)
+  await sounds()
+  const el = _plAudioEl()
+  el.currentTime = 9 // "playing" follows
+  _plPause()
+  _plNext()
+  expect(el.paused).toBe(false)
+  await vi.waitFor(() => expect(el.volume).toBeLessThan(0.5), { interval: 10 })
+  await vi.waitFor(() => expect([el.paused, el.volume]).toEqual([true, 1]))
+  expect(now()).toBe('A')
+
+  _plResume()
+  await vi.waitFor(() => expect(el.paused).toBe(false))
+  _plPause()
+  _plResume()
+  await new Promise((done) => setTimeout(done, 300))
+  expect(el.paused).toBe(false)
+  await vi.waitFor(() => expect(el.volume).toBe(1))
+})
+
+test('▶ loads a song anew that lost its source, and goes on where it stood', async () => {
+  _plPlay(0)
+  await sounds()
+  setLeftAt(item(0), 12)
+  _plAudioEl().removeAttribute('src')
+  _plAudioEl().load()
+  _plResume()
+  await vi.waitFor(() => expect(_plAudioEl().currentTime).toBeGreaterThan(12), 5000)
+})
+
+test('a song without bytes says why, and the old one does not go on under its title', async () => {
+  Object.assign(item(1), { bigLocalStub: true, size: 31e6 })
+  Object.assign(item(2), { file: new File([], 'C'), size: 0 })
+  for (const [i, why] of [
+    [1, '30MB'],
+    [2, '0 字节'],
+  ] as const) {
+    _plPlay(0)
+    await sounds()
+    _plPlay(i)
+    await vi.waitFor(() => expect([_plIdx, hasSource(), _plAudioEl().paused]).toEqual([i, false, true]))
+    expect(document.getElementById('status')?.textContent).toContain(why)
+  }
+})
+
+test('where no worker streams, a big song that is no MP3 plays whole', async () => {
+  const head = await tone('', 0).arrayBuffer()
+  const length = 25 * 1024 ** 2
+  new DataView(head).setUint32(40, length, true)
+  const file = new File([head, new Uint8Array(length)], 'big.wav', { type: 'audio/wav' })
+  setItems([{ name: 'big', file, size: file.size }], -1)
+  _plPlay(0, { at: 1500 })
+  await vi.waitFor(() => expect(_plAudioEl().currentTime).toBeGreaterThan(1500), 5000)
+  expect(_plAudioEl().duration).toBeCloseTo(length / 16000)
+})

@@ -1,6 +1,7 @@
 import { deleteDB, openDB } from 'idb'
 import { expect, test } from 'vitest'
-import { _idb, _idbReq, IDB_NAME, idbDel, idbGet, idbPut, openDatabase } from './db'
+import { _idb, _idbReq, idbDel, idbGet, idbPut, openDatabase } from './db'
+import { IDB_NAME } from './schema'
 
 test('an older database gains its new store and keeps its songs', async () => {
   _idb?.close()

@@ -1,17 +1,6 @@
-import { type DBSchema, type IDBPDatabase, type IDBPObjectStore, openDB } from 'idb'
+import { type IDBPDatabase, type IDBPObjectStore, openDB } from 'idb'
+import { IDB_NAME, IDB_VER, type Schema, STORES, type StoreName } from './schema'
 
-// Songs, lists and spectra live in one database with explicit keys. The service worker reads it too.
-
-export const IDB_NAME = 'zelvori'
-export const IDB_VER = 2
-const STORES = ['files', 'meta', 'spec'] as const
-export type StoreName = (typeof STORES)[number]
-
-interface Schema extends DBSchema {
-  files: { key: string; value: unknown }
-  meta: { key: string; value: unknown }
-  spec: { key: string; value: unknown }
-}
 export type Database = IDBPDatabase<Schema>
 type Store<Mode extends IDBTransactionMode> = IDBPObjectStore<Schema, [StoreName], StoreName, Mode>
 

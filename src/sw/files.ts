@@ -1,0 +1,203 @@
+import { _swDiag } from './messages'
+
+// The player's own files. Scripts come from the cache first, so the player starts at once and without a network;
+// every start renews them behind its back. What the cache lacks comes from the mirrors that the server names, since
+// the server's own line may be slow, and then from the server.
+
+/** Holds every release: entries are replaced in place. */
+export const CACHE = 'zv-v9.67'
+export const SHARE_CACHE = 'zv-share'
+
+const INDEX = './index.html'
+const APP = 'app.js'
+/** What a start without a network needs, by addresses without a query: they serve every version. */
+const SHELL = [
+  INDEX,
+  `./${APP}`,
+  './modengine.js',
+  './player-ball.png',
+  ...['detect', 'ios', 'android', 'pc', 'tv'].map((name) => `./platform/${name}.js`),
+]
+/** What is worth fetching from a mirror. */
+const FAST =
+  /^((app|modengine|mode3d|mic_worklet)\.js|manifest\.json|platform\/|models\/|_compiled_tv\/|downloads\/|lib_panel|panel)|icon-\d+\.png$/
+
+const MIRROR_NAV_MS = 6000
+const MIRROR_MS = 8000
+/** A dead line may keep a request for minutes. */
+const NAV_MS = 10_000
+
+/** Whatever goes wrong here is made good by later requests. */
+let precaching: Promise<unknown> | undefined
+export function precache() {
+  precaching = caches.open(CACHE).then((cache) => {
+    const add = (path: string) => cache.add(new Request(path, { cache: 'no-cache' })).catch(() => {})
+    return Promise.all(SHELL.map(add))
+  })
+  void _fastBases()
+  return precaching
+}
+
+export async function fileResponse(event: FetchEvent): Promise<Response> {
+  const { request } = event
+  // The browser may end a worker that only works for itself.
+  if (precaching) event.waitUntil(precaching.catch(() => {}))
+  if (request.mode !== 'navigate') return (await caches.match(request)) ?? fetched(event)
+  const reply = fetched(event)
+  event.waitUntil(reply)
+  const late = new Promise<Response>((resolve) => {
+    setTimeout(async () => resolve((await cachedIndex()) ?? reply), NAV_MS)
+  })
+  return Promise.race([reply, late])
+}
+
+async function fetched(event: FetchEvent): Promise<Response> {
+  const { request } = event
+  const nav = request.mode === 'navigate'
+  const { pathname, search } = new URL(request.url)
+  const rel = pathname.slice(1)
+  const keep = (reply: Response) => void event.waitUntil(store(request, reply.clone()))
+
+  if (nav || FAST.test(rel)) {
+    const reply = await fromMirrors(rel, search, nav ? MIRROR_NAV_MS : MIRROR_MS, nav ? 'NAV-FAST' : 'FAST')
+    if (reply) {
+      keep(reply)
+      return reply
+    }
+  }
+  try {
+    const reply = await fetch(request, { cache: 'no-cache' })
+    if (reply.ok) keep(reply)
+    _swDiag(reply.ok ? `SLOW ${rel}` : `SLOW-BAD ${rel} st=${reply.status}`)
+    return reply
+  } catch {
+    if (nav) return (await cachedIndex()) ?? offlinePage()
+    const any = await caches.match(request, { ignoreSearch: true, ignoreVary: true })
+    return any ?? new Response(null, { status: 504, statusText: 'Offline' })
+  }
+}
+
+const cachedIndex = async () => (await caches.match(INDEX)) ?? caches.match('./')
+
+/** Keeps a fetched file. The start page is kept for starts without a network too, whatever its query was. */
+async function store(request: Request, reply: Response) {
+  const cache = await caches.open(CACHE)
+  const { pathname, search } = new URL(request.url)
+  try {
+    if (request.mode === 'navigate' && /^\/(index\.html)?$/.test(pathname))
+      await cache.put(INDEX, reply.clone())
+    await cache.put(request, reply)
+    if (!search) return
+    // The same file of an older release.
+    for (const old of await cache.keys(request, { ignoreSearch: true }))
+      if (old.url !== request.url && new URL(old.url).search) await cache.delete(old)
+  } catch {}
+}
+
+/** Origins that serve the player's files faster, as the server names them. Asked for once in the worker's life. */
+let _fbP: Promise<string[]> | undefined
+function _fastBases() {
+  _fbP ??= (async () => {
+    const reply = await fetch('/api/health', { cache: 'no-store', signal: AbortSignal.timeout(MIRROR_MS) })
+    if (!reply.ok) return []
+    const { mediaBaseDirect, mediaBase } = await reply.json()
+    const bases = [mediaBaseDirect, mediaBase].map((base) =>
+      String(base ?? '')
+        .trim()
+        .replace(/\/+$/, ''),
+    )
+    return [...new Set(bases)].filter((base) => /^https?:\/\//i.test(base))
+  })().catch(() => [])
+  return _fbP
+}
+
+/** SHA-256 of every file that belongs to the player, from its own server. */
+let hashes: Record<string, string> | undefined
+async function hashOf(rel: string) {
+  hashes ??= (await (await fetch('./hashes.json', { cache: 'no-cache' })).json()) as Record<string, string>
+  return hashes[rel || 'index.html']
+}
+
+/** A mirror's name may belong to somebody else by now, and what it sends would run as the player: only the very bytes
+ *  that the server has are taken. */
+async function fromMirrors(
+  rel: string,
+  search: string,
+  ms: number,
+  word: string,
+): Promise<Response | undefined> {
+  const bases = (await _fastBases()).filter((base) => base !== location.origin)
+  for (const base of bases) {
+    const short = base.slice(0, 42)
+    try {
+      const url = `${base}/${rel || 'index.html'}${search}`
+      const reply = await fetch(url, { mode: 'cors', cache: 'no-store', signal: AbortSignal.timeout(ms) })
+      if (!reply.ok) {
+        _swDiag(`FAST-BAD ${rel} st=${reply.status} ${short}`)
+        continue
+      }
+      const bytes = await reply.arrayBuffer()
+      if ((await sha256(bytes)) !== (await hashOf(rel))) throw new Error('other content')
+      _swDiag(`${word} ${rel} via ${base.replace(/^\w+:\/\//, '')}`)
+      // Made anew: the page must not take the mirror for its own address.
+      return new Response(bytes, { headers: reply.headers })
+    } catch (error) {
+      _swDiag(`FAST-ERR ${rel} ${(error as Error).message} ${short}`)
+    }
+  }
+  if (bases.length) _swDiag(`FAST-ALL-FAIL ${rel}`)
+}
+
+async function sha256(bytes: ArrayBuffer) {
+  const sum = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes))
+  return Array.from(sum, (byte) => byte.toString(16).padStart(2, '0')).join('')
+}
+
+/** Renews the application script, whose address stays the same between releases. The page that starts now runs the old
+ *  one; the next start has the new. */
+export async function revalidated() {
+  if (!navigator.onLine) return
+  const cache = await caches.open(CACHE)
+  for (const request of await cache.keys()) {
+    const { origin, pathname } = new URL(request.url)
+    if (origin === location.origin && pathname.endsWith(`/${APP}`)) await revalidate(cache, request)
+  }
+}
+
+async function revalidate(cache: Cache, { url }: Request) {
+  const { pathname, search } = new URL(url)
+  const old = await cache.match(url)
+  const since = old?.headers.get('last-modified')
+  let reply: Response | undefined
+  try {
+    const headers: HeadersInit = since ? { 'if-modified-since': since } : {}
+    reply = await fetch(url, { cache: 'no-cache', headers })
+    if (reply.status === 304) return _swDiag(`REVAL 304 ${pathname}`)
+  } catch {}
+  if (!reply?.ok) reply = await fromMirrors(pathname.slice(1), search, MIRROR_MS, 'FAST')
+  if (!reply) return _swDiag(`REVAL FAIL ${pathname}`)
+
+  const length = Number(reply.headers.get('content-length')) || 0
+  const same =
+    since &&
+    reply.headers.get('last-modified') === since &&
+    (Number(old?.headers.get('content-length')) || 0) === length
+  if (same) return _swDiag(`REVAL same ${length}`)
+  await cache.put(url, reply).then(
+    () => _swDiag(`REVAL new ${length || '?'}`),
+    () => _swDiag('REVAL putFAIL'),
+  )
+}
+
+const offlinePage = () =>
+  new Response(
+    `<!doctype html><html lang="zh-CN"><meta charset="utf-8"><meta name="viewport" content="width=device-width">
+<title>QiravoDJ · 离线</title>
+<style>
+html{height:100%;background:#05060a;color:#c9d3e6;font:16px/1.9 system-ui,sans-serif;color-scheme:dark}
+body{display:grid;place-content:center;min-height:100%;margin:0;padding:24px;text-align:center}
+strong{color:#fff}
+</style>
+<p>QiravoDJ 暂处于离线状态：<br>请<strong>连一次网打开本程序</strong>以完成离线缓存，之后即可离线使用。`,
+    { headers: { 'content-type': 'text/html; charset=utf-8' } },
+  )

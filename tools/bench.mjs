@@ -1,0 +1,87 @@
+// Prints how fast the built player is. Each file in bench/ measures one thing and returns rows of what, value, unit
+// and, where one is set, the goal. `npm run bench -- bands` runs only the files whose names hold that word.
+import './setup.mjs'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { launchOptions, chromium as program } from './chromium.mjs'
+
+const { build } = await import('./build.mjs')
+const esbuild = await import('esbuild')
+const { chromium } = await import('playwright')
+
+if (!program) {
+  console.error('This needs Chromium. Install it, or name its program in CHROMIUM.')
+  process.exit(1)
+}
+const words = process.argv.slice(2)
+const names = readdirSync('bench').filter(
+  (name) => !words.length || words.some((word) => name.includes(word)),
+)
+
+const out = mkdtempSync(resolve('node_modules/.bench-build-'))
+const data = mkdtempSync(join(tmpdir(), 'qiravo-bench-'))
+await build(out)
+const folders = ['--music', join(data, 'music'), '--data', join(data, 'data')]
+const server = spawn(
+  process.execPath,
+  [join(out, 'server.mjs'), '--port', '0', '--link-port', '0', ...folders],
+  { stdio: ['ignore', 'pipe', 'inherit'] },
+)
+const browser = await chromium.launch(launchOptions)
+
+/** What a measurement is given. */
+const tools = {
+  browser,
+  address: /http\S+/.exec(String(await once(server.stdout, 'data')))[0],
+  /** The server's folder of songs. */
+  music: join(data, 'music'),
+
+  /** The player, running, in a profile of its own. Close `page.context()` when done. */
+  async visit(options) {
+    const page = await (await browser.newContext(options)).newPage()
+    await page.goto(tools.address)
+    await page.waitForFunction(() => '_zvLoaded' in window)
+    return page
+  },
+
+  /** Gives the page a module of src/, with a state of its own, as `window.measured`. */
+  async load(page, file) {
+    const { outputFiles } = await esbuild.build({
+      entryPoints: [file],
+      bundle: true,
+      minify: true,
+      write: false,
+      format: 'iife',
+      globalName: 'measured',
+      target: 'es2020',
+      define: { VERSION: '"bench"' },
+    })
+    await page.addScriptTag({ content: outputFiles[0].text })
+  },
+
+  /** The value below which that share of all lies. */
+  quantile: (values, share = 0.5) => values.sort((a, b) => a - b)[Math.floor((values.length - 1) * share)],
+}
+
+try {
+  for (const name of names) {
+    try {
+      const { default: measure } = await import(resolve('bench', name))
+      for (const [what, value, unit, goal] of await measure(tools)) {
+        const digits = value < 100 ? value.toPrecision(3) : value.toFixed()
+        const figure = `${digits.padStart(9)} ${unit}`
+        console.log(`${figure.padEnd(16)} ${what}${goal ? ` (goal: ${goal})` : ''}`)
+      }
+    } catch (error) {
+      console.log(`${'–'.padStart(9).padEnd(16)} ${name}: ${error.message.split('\n')[0]}`)
+    }
+  }
+} finally {
+  await browser.close()
+  server.kill()
+  await once(server, 'exit')
+  for (const dir of [out, data]) rmSync(dir, { recursive: true, force: true })
+}

@@ -1,0 +1,29 @@
+import { expect, test, vi } from 'vitest'
+import { tone } from '../../test/tone'
+import { _setVolume, startOutput } from '../audio/output'
+import { startStatus } from '../core/status/status'
+import { _plAudioEl, startElement } from './element'
+import { setItems } from './list'
+import { _plPlay } from './play'
+import { _zvSoundGuard } from './sound_guard'
+
+test('a song that plays unheard is made audible; a volume of 0 is the user’s', async () => {
+  startStatus()
+  startElement()
+  startOutput()
+  setItems([{ name: 'A', file: tone('A', 20) }], -1)
+  _plPlay(0)
+  const el = _plAudioEl()
+  await vi.waitFor(() => expect(el.currentTime).toBeGreaterThan(0))
+
+  el.muted = true
+  el.volume = 0
+  _zvSoundGuard('play')
+  await vi.waitFor(() => expect([el.muted, el.volume]).toEqual([false, 1]), 3000)
+
+  _setVolume(0, false)
+  _zvSoundGuard('play')
+  await vi.waitFor(() => expect(document.getElementById('status')?.textContent).toContain('音量为 0%'), 3000)
+  expect(el.volume).toBe(0)
+  _setVolume(1, false)
+})

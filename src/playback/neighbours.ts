@@ -8,4 +8,3 @@ export async function _plPlayOnline(_row: OnlineItem, _auto = false) {}
 export const _zvPlayUrl = (src: string) => src
 export function _plCloudResumePartial(_item: PlaylistItem) {}
 export function _plSavePlaybackState(_force: boolean) {}
-export async function _opfHydrate(_i: number, _tap: boolean) {}

@@ -13,6 +13,7 @@ import { _lfStore } from '../storage/big_store'
 import { _plHydrateIdb, _plHydrateLf } from '../storage/hydrate'
 import { _mp3HeadInfo } from '../storage/mp3'
 import { _plBigPrepare, _plBigSegOfTime, _plBigSegStartTime, _plBigSegUrl, fileUrl } from '../storage/pieces'
+import { _opfHydrate } from '../storage/private_play'
 import { _swStreamOk, _swStreamSeed, _swStreamUrl } from '../storage/stream'
 import { _plSwWatch } from '../storage/stream_watch'
 import { _plAudioEl, loadSource } from './element'
@@ -30,7 +31,7 @@ import {
   setManualPause,
   setSwitching,
 } from './list'
-import { _opfHydrate, _plCloudResumePartial, _plSavePlaybackState, _zvPlayUrl } from './neighbours'
+import { _plCloudResumePartial, _plSavePlaybackState, _zvPlayUrl } from './neighbours'
 import { _plPartOnlineFail, _plWatchPartialOnline } from './partial'
 import {
   askToPlay,

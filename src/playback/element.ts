@@ -2,7 +2,7 @@ import { API_BASE, CLOUD_MODE } from '../core/server/api_base'
 import { elementReplaced } from './events'
 
 /** The one element that plays the songs. It is replaced when its sound must leave the audio graph, so nobody keeps
- *  it: ask again each time, and hear `elementReplaced` to hang something on the next one. */
+ *  it: ask again each time, and listen with `onPlayer`. */
 export let playerAudio: HTMLAudioElement
 export const _plAudioEl = () => playerAudio
 
@@ -10,6 +10,11 @@ export function startElement() {
   take(document.getElementById('playerAudio') as HTMLAudioElement)
   _plApplyCrossOrigin()
 }
+
+/** Listens to the player, whichever element that is now. What a replaced one still sends counts for nothing. */
+export const onPlayer = (type: keyof HTMLMediaElementEventMap, run: (el: HTMLAudioElement) => void) =>
+  // Media events do not bubble, but every element's pass here on their way down.
+  document.addEventListener(type, (e) => void (e.target === playerAudio && run(playerAudio)), true)
 
 /** Position that the source was given with. */
 let startAt = 0

@@ -7,4 +7,3 @@ export const _plOnlineList: OnlineItem[] = []
 export async function _plPlayOnline(_row: OnlineItem, _auto = false) {}
 export const _zvPlayUrl = (src: string) => src
 export function _plCloudResumePartial(_item: PlaylistItem) {}
-export function _plSavePlaybackState(_force: boolean) {}

@@ -31,7 +31,7 @@ import {
   setManualPause,
   setSwitching,
 } from './list'
-import { _plCloudResumePartial, _plSavePlaybackState, _zvPlayUrl } from './neighbours'
+import { _plCloudResumePartial, _zvPlayUrl } from './neighbours'
 import { _plPartOnlineFail, _plWatchPartialOnline } from './partial'
 import {
   askToPlay,
@@ -43,6 +43,7 @@ import {
   stillWanted,
 } from './request'
 import { _plSyncPlayUi } from './resume'
+import { _plSavePlaybackState } from './snapshot'
 
 // The one way in which an entry of the list becomes the current song:
 //

@@ -1,17 +1,22 @@
 import { _plIsBigLocal } from '../storage/big_files'
 import { _plBigAbsTime, _plBigSegOfTime, _plBigSegStartTime, _plBigSwitchSeg } from '../storage/pieces'
+import { __zvDur } from './durations'
 import { _plAudioEl, hasSource, playsStored } from './element'
-import { currentItem } from './list'
+import { _plKey, currentItem } from './list'
 import { _plPartCachedTime, _plPartialSwitchSrc } from './partial'
-import { setLeftAt } from './resume'
+import { leftAt, setLeftAt } from './resume'
 
 // The song's own time: the same whether it plays whole, in pieces or from a cached part. Everything that shows,
 // stores or changes the position uses these three.
 
+const sourceWorks = () => hasSource() && !_plAudioEl().error
+
 /** Where the current song stands, in seconds. */
 export function songTime() {
   const item = currentItem()
-  return item ? _plBigAbsTime(item) : _plAudioEl().currentTime
+  if (!item) return _plAudioEl().currentTime
+  if (sourceWorks()) return _plBigAbsTime(item)
+  return leftAt?.item === item ? leftAt.sec : 0
 }
 
 /** Length of the current song in seconds, 0 while it is unknown. */
@@ -21,7 +26,8 @@ export function songLength() {
   const { duration } = _plAudioEl()
   // A stored beginning may pass for a shorter song.
   if (item?.partial && item._fullDur && playsStored()) return item._fullDur
-  return Number.isFinite(duration) ? duration : 0
+  if (duration > 0 && Number.isFinite(duration)) return duration
+  return item ? __zvDur.get(_plKey(item)) : 0
 }
 
 /** Moves the current song to a second of it, into another piece or to its stream when need be. */
@@ -29,7 +35,7 @@ export function seekTo(sec: number) {
   const el = _plAudioEl()
   const item = currentItem()
   let to = Math.max(0, sec)
-  if (item && (!hasSource() || el.error)) return setLeftAt(item, to)
+  if (item && !sourceWorks()) return setLeftAt(item, to)
   const playing = !el.paused || el.ended
   if (item?._big && _plIsBigLocal(item)) {
     const piece = _plBigSegOfTime(item, to)

@@ -19,7 +19,7 @@ import {
 import { _plPlay } from './play'
 
 /** Where a song stood when its source broke off, or when it was restored without one: ▶ goes on there. */
-let leftAt: { item: PlaylistItem; sec: number } | null = null
+export let leftAt: { item: PlaylistItem; sec: number } | null = null
 export function setLeftAt(item: PlaylistItem, sec: number) {
   leftAt = { item, sec }
 }

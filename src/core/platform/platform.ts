@@ -9,7 +9,10 @@ interface DesktopBridge {
 }
 
 declare global {
+  /** The Android shell's bridge: each feature adds what it calls. */
+  interface AndroidBridge {}
   interface Window {
+    zvAndroid?: Partial<AndroidBridge>
     /** Set by the desktop shell before the page runs. */
     ZV_PC?: boolean
     zvPC?: Partial<DesktopBridge>

@@ -14,9 +14,11 @@ interface PickedFileRef {
 }
 
 declare global {
+  interface AndroidBridge {
+    pickFolder(): void
+  }
   interface Window {
     /** Bridge of the phone app: its own folder picker answers through `_zvOnFolderPicked`. */
-    zvAndroid?: { pickFolder?(): void }
     _zvOnFolderPicked?: typeof _zvOnFolderPicked
   }
 }

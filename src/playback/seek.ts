@@ -1,0 +1,101 @@
+import { _rtBgPending, _rtBgResumeAt } from '../audio/background'
+import { _specSrc } from '../audio/spectrum_state'
+import { setText } from '../core/controls'
+import { setStatus } from '../core/status/status'
+import { _plFmt } from '../core/text'
+import { hasSource, onPlayer, playerAudio } from './element'
+import { _plPause } from './fades'
+import { _plItems } from './list'
+import { seekTo, songLength, songTime } from './position'
+import { playRate, setPlayRate } from './rate'
+import { _plResume } from './resume'
+import { _plSavePlaybackState } from './snapshot'
+
+// The panel's play button and seek slider. Other bars click the one and copy the other.
+
+const byId = (id: string) => document.getElementById(id)
+const slider = () => byId('ppSeek') as HTMLInputElement | null
+/** Values of the slider from its beginning to its end. */
+const STEPS = 1000
+/** In realtime mode the touch itself resumes the song: the click that ends it must not pause it again. */
+const SAME_TAP_MS = 1000
+const HOLD_MS = 450
+
+export function startSeek() {
+  slider()?.addEventListener('change', _plSeekChange)
+  const btn = byId('ppPlay')
+  if (btn) {
+    _ppHoldSpeedInit(btn) // first: it swallows the click that ends a hold
+    btn.addEventListener('click', _plPlayBtnClick)
+  }
+  onPlayer('timeupdate', showProgress)
+  onPlayer('loadedmetadata', showProgress)
+}
+
+function showProgress() {
+  const [at, length] = [songTime(), songLength()]
+  setText(byId('ppCur'), _plFmt(at))
+  setText(byId('ppDur'), _plFmt(length))
+  const el = slider()
+  // The user's hand is on it while it has the focus.
+  if (el && length && document.activeElement !== el) el.value = String(Math.round((at / length) * STEPS))
+}
+
+export function _plSeekChange() {
+  const length = songLength()
+  if (!length) return
+  seekTo((Number(slider()?.value) / STEPS) * length)
+  _plSavePlaybackState(true)
+}
+
+export function _plPlayBtnClick() {
+  if (!_plItems.length) return (byId('plAdd') ?? byId('localInput'))?.click()
+  const realtime = _specSrc === 'rt'
+  if (realtime && Date.now() - _rtBgResumeAt < SAME_TAP_MS) return
+  // After a stay in the background the element may look as if it played.
+  if (playerAudio.paused || (realtime && _rtBgPending)) _plResume()
+  else _plPause()
+}
+
+/** Held down, the play button plays at double speed. */
+export function _ppHoldSpeedInit(btn: HTMLElement) {
+  let timer = 0
+  let held = false
+  let swallow = false
+  let before = 1
+  btn.addEventListener('pointerdown', (e) => {
+    if (e.button) return
+    clearTimeout(timer)
+    held = swallow = false
+    timer = window.setTimeout(() => {
+      if (!hasSource()) return
+      held = true
+      before = playRate
+      if (before === 2) return
+      setPlayRate(2)
+      setStatus(`⏩ 长按 2x 倍速试听（松手恢复 ${before}x）`)
+    }, HOLD_MS)
+  })
+  const release = () => {
+    clearTimeout(timer)
+    if (!held) return
+    held = false
+    swallow = true
+    if (playRate === before) return
+    setPlayRate(before)
+    setStatus(`⏩ 已恢复 ${before}x`)
+  }
+  // The finger may have left the button.
+  addEventListener('pointerup', release)
+  addEventListener('pointercancel', release)
+  btn.addEventListener(
+    'click',
+    (e) => {
+      if (!swallow) return
+      swallow = false
+      e.stopImmediatePropagation()
+      e.preventDefault()
+    },
+    true,
+  )
+}

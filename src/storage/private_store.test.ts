@@ -1,0 +1,102 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { idbGet, idbPut, openDatabase } from '../core/db/db'
+import { startStatus } from '../core/status/status'
+import { startElement } from '../playback/element'
+import { _plIdx, _plItems, setItems } from '../playback/list'
+import { _dlSegKey, _PL_SEG } from './chunks'
+import { _dlCacheMap } from './download_state'
+import { _opfHydrate, _opfLoad } from './private_play'
+import {
+  _opfEvictToBudget,
+  _opfList,
+  _opfName,
+  _opfScan,
+  _opfSongsDir,
+  _opfStoreLocalFile,
+  _opfWriteAll,
+  opfFile,
+  opfMetaKey,
+} from './private_store'
+
+vi.mock('../core/platform/platform', async (original) => ({
+  ...(await original<typeof import('../core/platform/platform')>()),
+  _TOUCH_DEV: true,
+}))
+
+beforeEach(async () => {
+  startStatus()
+  startElement()
+  await openDatabase()
+  const dir = await _opfSongsDir()
+  for await (const name of dir?.keys() ?? []) await dir?.removeEntry(name)
+  _opfList.clear()
+  _dlCacheMap.clear()
+  setItems([], -1)
+})
+
+const put = (key: string, text = 'song', oid = '') =>
+  _opfStoreLocalFile(key, key, text.length, new File([text], key), oid)
+
+test('a stored song is found again at the next start, a broken-off one is not', async () => {
+  expect(await put('50% a/b:c|4')).toBe(true)
+  await (await _opfSongsDir())?.getFileHandle(_opfName('half|9'), { create: true })
+  _opfList.clear()
+  await _opfScan()
+  expect([..._opfList.keys()]).toEqual(['50% a/b:c|4'])
+  expect(_dlCacheMap.get('50% a/b:c|4')).toEqual({ status: 'full' })
+  expect(await (await opfFile('50% a/b:c|4'))?.text()).toBe('song')
+})
+
+test('a store that ends early leaves what was there and says so', async () => {
+  await put('a|4')
+  const short = new File(['so'], 'a')
+  expect(await _opfStoreLocalFile('b|4', 'b', 4, short)).toBe(false)
+  const unreadable = { slice: () => Promise.reject(new Error('gone')) } as unknown as File
+  expect(await _opfStoreLocalFile('a|4', 'a', 4, unreadable)).toBe(false)
+  await _opfScan()
+  expect([..._opfList.keys()]).toEqual(['a|4'])
+  expect(await (await opfFile('a|4'))?.text()).toBe('song')
+})
+
+test('copies a download only when all of it is there', async () => {
+  const size = _PL_SEG + 5000
+  await idbPut('files', _dlSegKey('d|1', 0), new ArrayBuffer(_PL_SEG))
+  expect(await _opfWriteAll('d|1', 'd', size)).toBeNull()
+  expect(await opfFile('d|1')).toBeNull()
+  await idbPut('files', _dlSegKey('d|1', 1), new ArrayBuffer(4000)) // the last 1000 bytes are tags
+  expect((await _opfWriteAll('d|1', 'd', size, '7', 'home'))?.size).toBe(_PL_SEG + 4000)
+  expect(await idbGet('meta', opfMetaKey('d|1'))).toMatchObject({ oid: '7', lib: 'home' })
+})
+
+test('over the budget the oldest downloads go: never an import, never the song that plays', async () => {
+  vi.spyOn(navigator.storage, 'estimate').mockResolvedValue({ quota: 2e9 })
+  for (const [key, oid] of ['import|4', 'playing|4', 'old|4', 'new|4'].map((key, i) => [
+    key,
+    i ? `${i}` : '',
+  ])) {
+    await put(key ?? '', 'song', oid)
+    _opfList.set(key ?? '', { name: '', size: 4e8 })
+  }
+  setItems(
+    ['playing', 'old'].map((name) => ({ name, size: 4, opfKey: `${name}|4` })),
+    0,
+  )
+  const old = _plItems[1]
+  await _opfLoad(old as object as (typeof _plItems)[0])
+  expect(await old?.file?.text()).toBe('song')
+  await _opfEvictToBudget()
+  expect([..._opfList.keys()]).toEqual(['import|4', 'playing|4', 'new|4'])
+  // Its entry stays, and no longer holds a file that cannot be read.
+  expect(_plItems[1]).toMatchObject({ file: null, opfKey: 'old|4' })
+})
+
+test('a song without its file asks the user, who may drop it', async () => {
+  setItems(
+    ['a', 'ghost', 'c'].map((name) => ({ name, size: 4, opfKey: `${name}|4` })),
+    2,
+  )
+  await _opfHydrate(1, true)
+  const drop = [...document.querySelectorAll('button')].find((b) => /移除/.test(b.textContent ?? ''))
+  drop?.click()
+  expect([_plItems.map(({ name }) => name), _plIdx]).toEqual([['a', 'c'], 1])
+})

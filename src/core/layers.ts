@@ -4,6 +4,7 @@ import { fault } from './events'
 // taps outside and the immersive mode all go by it. What is open is read from the page, never remembered.
 const ORDER = [
   'dialog',
+  'zv-picker',
   'zvPeqShareOverlay',
   'zvEqShareOverlay',
   'zvPeqOverlay',
@@ -13,6 +14,7 @@ const ORDER = [
   'eqPanel',
   'timerPanel',
   'abPanel',
+  'historyPanel',
   'accFloat',
   'lockVEdit',
   'plSheet',
@@ -20,7 +22,6 @@ const ORDER = [
   'aboutPanel',
   'skinPanel',
   'lyricsAllPanel',
-  'historyPanel',
   'settingsPanel',
   'playerPanel',
 ] as const
@@ -28,7 +29,7 @@ const ORDER = [
 export type LayerId = (typeof ORDER)[number]
 
 export interface Layer {
-  /** By default: its element carries the class `show`. */
+  /** By default: its element carries the class `show`, and is not on its way out. */
   isOpen?(): boolean
   /** One step back. `fromX`: how far the finger had moved it. Missing: back steps pass it by. */
   back?(fromX?: number): void
@@ -36,6 +37,8 @@ export interface Layer {
   follows?(): HTMLElement | null
   /** Escape. Missing: the layer answers the key itself. */
   escape?(): void
+  /** Escape closes it even from its text fields, which otherwise keep the key. */
+  escapesFields?: boolean
   /** A tap on the empty picture, which closes everything. Missing: it leaves the layer open. */
   outside?(): void
   /** Makes room for another layer and touches nothing else. */
@@ -49,9 +52,10 @@ const layers = new Map<LayerId, Layer>()
 /** A feature that opens something adds it when it starts. */
 export const addLayer = (id: LayerId, layer: Layer) => void layers.set(id, layer)
 
+const shown = (id: LayerId) => document.getElementById(id)?.matches('.show:not(.closing)') === true
 export const layerOpen = (id: LayerId) => {
   const layer = layers.get(id)
-  return !!layer && (layer.isOpen?.() ?? document.getElementById(id)?.classList.contains('show') ?? false)
+  return layer?.isOpen ? layer.isOpen() : shown(id)
 }
 /** What is open now, from the front to the back. */
 export const openLayers = () => ORDER.filter(layerOpen)
@@ -68,3 +72,10 @@ export function askLayer(id: LayerId, what: 'back' | 'escape' | 'outside' | 'giv
   return true
 }
 export const layerOf = (id: LayerId) => layers.get(id)
+
+/** The event happened inside one of these. Its way through the page was fixed when it was sent, so a control that
+ *  has replaced itself meanwhile still counts. */
+export const happenedIn = (e: Event, selector: string) =>
+  e.composedPath().some((node) => node instanceof Element && node.matches(selector))
+/** Inside any layer, open or not. */
+export const inLayer = (e: Event) => happenedIn(e, ORDER.map((id) => `#${id}`).join())

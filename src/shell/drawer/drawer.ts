@@ -31,7 +31,8 @@ export function makeDrawer(el: HTMLElement, onClosed: () => void = () => {}): Dr
     start()
     onClosed()
     // Whoever has taken the focus meanwhile keeps it.
-    if (document.activeElement === document.body) opener?.focus({ preventScroll: true })
+    const now = document.activeElement
+    if (now === document.body || el.contains(now)) opener?.focus({ preventScroll: true })
   }
   el.addEventListener('animationend', (e) => {
     if (e.target === el && e.animationName === 'drawer-out') finish()

@@ -1,0 +1,159 @@
+import { _dialogClose, _zvDialogEl } from '../core/dialog/dialog'
+import { hooks } from '../core/hooks'
+import { addLayer, askLayer, type LayerId, layerOf, layerOpen, openLayers } from '../core/layers'
+import { _rotXY } from '../core/page'
+import { _pickerClose } from '../core/picker/picker'
+import { _CAR_MODE } from '../core/platform/platform'
+import { _panelFromX } from './drawer/drawer'
+import { setSettings } from './settings/settings'
+
+declare module '../core/hooks' {
+  interface Hooks {
+    /** The preview above a sheet goes with the sheet that a finger moves, and back or away with it. */
+    bandFollow(dx: number, width: number): void
+    bandFollowEnd(closes: boolean): void
+    /** The finger is moving the lyrics. */
+    draggingLyrics(): boolean
+  }
+}
+declare global {
+  interface Window {
+    /** For the back keys of the shells: closes one layer, and tells whether there was one. */
+    _gbStepBack?: typeof _gbStepBack
+  }
+}
+
+/** Everything is mirrored in cars, where the drawers hang on the left. */
+const BACK = _CAR_MODE ? -1 : 1
+
+/** The level that a back step would close. */
+const topLevel = (): LayerId | undefined => openLayers().find((id) => layerOf(id)?.back)
+
+/** Closes the topmost layer, and only that. False when nothing is open. */
+export function _gbStepBack(fromX?: number): boolean {
+  const top = topLevel()
+  return !!top && askLayer(top, 'back', fromX)
+}
+
+interface Swipe {
+  x: number
+  y: number
+  at: number
+  /** What follows the finger; null where the layer has sliders of its own. */
+  el: HTMLElement | null
+  width: number
+  moved: boolean
+}
+let swipe: Swipe | null = null
+
+const pointOf = (e: TouchEvent) => {
+  const touch = e.touches[0] ?? e.changedTouches[0]
+  return touch && _rotXY(touch)
+}
+
+/** The touch belongs to a slider, or to a row of things that the finger can still move the same way. */
+function ownsSwipe(target: Element) {
+  if (target.closest('input[type=range], [role=slider]')) return true
+  for (let el: Element | null = target; el && el !== document.body; el = el.parentElement)
+    if (el.scrollLeft > 0 && /auto|scroll/.test(getComputedStyle(el).overflowX)) return true
+  return false
+}
+
+function _gbDown(e: TouchEvent) {
+  const { target } = e
+  const top = topLevel()
+  const point = pointOf(e)
+  swipe = null
+  if (!top || !point || !(target instanceof Element) || layerOpen('skinPanel')) return
+  if (target.id === 'setMask' || target.id === 'accFloatMask' || ownsSwipe(target)) return
+  const el = layerOf(top)?.follows?.() ?? null
+  swipe = { ...point, at: e.timeStamp, el, width: el?.offsetWidth ?? 0, moved: false }
+}
+
+function _gbMove(e: TouchEvent) {
+  const point = pointOf(e)
+  if (!swipe?.el || !point) return
+  const dx = point.x - swipe.x
+  if (dx * BACK < 4 || Math.abs(dx) <= 1.5 * Math.abs(point.y - swipe.y)) return
+  swipe.moved = true
+  const x = _panelFromX(dx)
+  swipe.el.style.transition = 'none'
+  swipe.el.style.transform = `translateX(${x}px)`
+  hooks.bandFollow?.(Math.abs(x), swipe.width)
+}
+
+function _gbUp(e: TouchEvent) {
+  const was = swipe
+  const point = pointOf(e)
+  swipe = null
+  if (!was) return
+  const [dx, dy] = point ? [point.x - was.x, point.y - was.y] : [0, 0]
+  const ms = e.timeStamp - was.at
+  const far = Math.abs(dx)
+  const fires =
+    dx * BACK > 0 && far > 1.2 * Math.abs(dy) && (far >= 64 || (far >= 30 && ms > 0 && far / ms >= 0.5))
+  if (was.moved) hooks.bandFollowEnd?.(fires)
+  if (!fires) {
+    if (was.el && was.moved) springBack(was.el)
+    return
+  }
+  // The slide-out starts where the finger was.
+  if (was.el) letGo(was.el)
+  _gbStepBack(_panelFromX(dx))
+}
+
+const letGo = (el: HTMLElement) => {
+  el.style.transform = ''
+  el.style.transition = ''
+}
+function springBack(el: HTMLElement) {
+  requestAnimationFrame(() => {
+    el.style.transition = 'transform var(--calm) var(--ease)'
+    el.style.transform = ''
+  })
+  setTimeout(() => {
+    if (swipe?.el !== el) letGo(el)
+  }, 360)
+}
+
+/** A swipe the other way, anywhere on the picture, opens the settings. */
+let openFrom: { x: number; y: number } | null = null
+const TAKEN = '#miniBar, #playerBtn, #mbProgress, #xfadeHud, #milkFxPanel, input[type=range], [role=slider]'
+
+function _swipeOpenStart(e: TouchEvent) {
+  const free = !topLevel() && !layerOpen('playerPanel') && !(e.target as Element).closest?.(TAKEN)
+  openFrom = (free && pointOf(e)) || null
+}
+
+function _swipeOpenMove(e: TouchEvent) {
+  const point = pointOf(e)
+  if (hooks.draggingLyrics?.()) openFrom = null
+  if (!openFrom || !point) return
+  const dx = (point.x - openFrom.x) * BACK
+  const dy = point.y - openFrom.y
+  if (Math.abs(dx) < 8 && Math.abs(dy) < 8) return
+  if (dx <= -36 && -dx > 1.4 * Math.abs(dy)) {
+    openFrom = null
+    setSettings(true)
+  } else if (dx > 10 || (dy > 0 && dy > Math.abs(dx))) openFrom = null // the system's own panel, or the way back
+}
+
+export function startBack() {
+  addLayer('dialog', { isOpen: () => !!_zvDialogEl, back: _dialogClose })
+  addLayer('zv-picker', { isOpen: () => !!document.getElementById('zv-picker'), back: _pickerClose })
+  window._gbStepBack = _gbStepBack
+
+  const on = (type: 'touchstart' | 'touchmove' | 'touchend' | 'touchcancel', run: (e: TouchEvent) => void) =>
+    document.addEventListener(type, run, { passive: true })
+  const forget = () => {
+    openFrom = null
+  }
+  on('touchstart', _gbDown)
+  on('touchstart', _swipeOpenStart)
+  on('touchmove', _gbMove)
+  on('touchmove', _swipeOpenMove)
+  for (const end of ['touchend', 'touchcancel'] as const) {
+    on(end, _gbUp)
+    on(end, forget)
+  }
+}

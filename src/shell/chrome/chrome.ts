@@ -1,0 +1,23 @@
+import { setStatus } from '../../core/status/status'
+import { store, stored } from '../../core/store'
+
+const SEEN = 'zv_hint_seen'
+
+/** Tells a newcomer, once, where songs and settings are. */
+function startHint() {
+  const hint = document.getElementById('hint')
+  if (!hint) return
+  if (stored(SEEN) === '1') return hint.remove()
+  store(SEEN, '1')
+  const onTv = document.documentElement.classList.contains('zv-tv')
+  if (onTv) hint.textContent = '遥控器方向键移动 · OK 键确认 · 设置是右上角齿轮'
+  const hide = () => hint.classList.add('hide')
+  setTimeout(hide, onTv ? 7000 : 6500)
+  document.getElementById('c')?.addEventListener('click', hide, { once: true })
+}
+
+export function startChrome() {
+  document.title = `QiravoDJ · ${VERSION}`
+  setStatus(`QiravoDJ · ${VERSION} · 星空 + 自动配色 + 歌词自动识别`)
+  startHint()
+}

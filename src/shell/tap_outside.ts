@@ -1,0 +1,34 @@
+import { askLayer, happenedIn, inLayer, layerOf, layerOpen, openLayers } from '../core/layers'
+
+/** Beside the panels themselves: where a tap means something else than the empty picture. */
+const CONTROLS = [
+  '[data-zvdlg]',
+  '#ui',
+  '#playerBtn',
+  '#miniBar',
+  '#mbProgress',
+  '#lockOverlay',
+  '#milkFxPanel',
+  '#xfPopG',
+  '#xfPopS',
+  '#xfadeHud',
+  // The page itself clicks these when it asks for files or saves one.
+  'input[type=file]',
+  'a[download]',
+].join()
+
+/** A tap on the picture closes everything that is open. */
+function _onEmptyScreenClick(e: MouseEvent) {
+  const target = e.target
+  if (e.__zvKeepPanels || !(target instanceof Element)) return
+  const page = openLayers().find((id) => target.id === id && layerOf(id)?.page)
+  if (page) askLayer(page, 'back')
+  // Whoever taps a line of the lyric list has found it: the list closes like the rest.
+  if (happenedIn(e, CONTROLS) || (inLayer(e) && !happenedIn(e, '#lyricsAllPanel'))) return
+  for (const id of openLayers().reverse()) if (layerOpen(id)) askLayer(id, 'outside')
+}
+
+/** After everyone who marks a click or opens something with it. */
+export function startTapOutside() {
+  document.addEventListener('click', _onEmptyScreenClick)
+}

@@ -57,9 +57,10 @@ interface Stock {
 
 /** Restores the list. Never rejects: without a database the library starts empty. */
 export async function _plRestoreLibrary() {
+  const before = new Set(_plItems)
   try {
     await opened()
-    await Promise.all([restoreSongs(), restoreMarks()])
+    await Promise.all([restoreSongs(before), restoreMarks()])
   } catch (error) {
     fault('restore', error)
   }
@@ -74,8 +75,7 @@ function opened() {
   return Promise.race([openDatabase(), late]).finally(() => clearTimeout(timer))
 }
 
-async function restoreSongs() {
-  const before = new Set(_plItems)
+async function restoreSongs(before: Set<PlaylistItem>) {
   const folder = await folderSongs()
   // The record comes last: another tab that is importing names its songs there before it stores them.
   const stock = await takeStock()

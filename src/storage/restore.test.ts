@@ -1,0 +1,151 @@
+import { deleteDB } from 'idb'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { _idb, idbGet, idbKeys, idbPut, openDatabase } from '../core/db/db'
+import { IDB_NAME } from '../core/db/schema'
+import { startStatus } from '../core/status/status'
+import { _plItems, _plKey, setItems } from '../playback/list'
+import { _dlCacheMap } from './download_state'
+import { _plLibReadyResolve } from './library_ready'
+import { saveLibrary } from './library_record'
+import { _opfList, _opfScan, _opfSongsDir, _opfStoreLocalFile } from './private_store'
+import { _plRestoreLibrary } from './restore'
+
+const MIB = 1024 ** 2
+const song = (bytes = 10) => new File([new Uint8Array(bytes)], 'x.mp3', { type: 'audio/mpeg' })
+const element = (key: string, more = {}) => ({
+  key,
+  name: key.split('|')[0],
+  size: Number(key.split('|')[1]),
+  oid: '',
+  opfKey: '',
+  ...more,
+})
+const status = () => document.getElementById('status')?.textContent
+
+beforeEach(async () => {
+  _idb?.close()
+  await deleteDB(IDB_NAME)
+  const dir = await _opfSongsDir()
+  for await (const name of dir?.keys() ?? []) await dir?.removeEntry(name)
+  _opfList.clear()
+  _dlCacheMap.clear()
+  setItems([], -1)
+  startStatus()
+  _plLibReadyResolve()
+  await openDatabase()
+})
+
+/** What a start does. */
+async function restart() {
+  setItems([], -1)
+  _opfList.clear()
+  await _opfScan()
+  await _plRestoreLibrary()
+}
+
+const where = () =>
+  Object.fromEntries(
+    _plItems.map((item) => [
+      _plKey(item),
+      (['file', 'idbKey', 'lfKey', 'opfKey', 'partial'] as const).filter((mark) => item[mark]).join(),
+    ]),
+  )
+
+test('every song comes back from where its bytes are, in the order of the list; leftovers go', async () => {
+  await idbPut('meta', 'library', [
+    element('privat|10'),
+    element('ganz|10'),
+    element('stücke|40000000'),
+    element('ohne Eintrag: 1|40000000'),
+    element('begonnen|20000000', { oid: '7', lib: 'home' }),
+    element('anderswo|10', { oid: '8' }),
+    element('abgebrochen|72000000'),
+    { key: 'alt|10' },
+    null,
+  ])
+  await _opfStoreLocalFile('privat|10', 'privat', 10, song())
+  for (const key of ['ganz|10', 'alt|10', 'fremd|10']) await idbPut('files', key, song())
+  await idbPut('meta', 'lf:stücke|40000000', {
+    name: 'stücke',
+    size: 40000000,
+    chunks: 5,
+    chunkSize: 8 * MIB,
+  })
+  for (let i = 0; i < 5; i++) {
+    await idbPut('files', `lf:stücke|40000000:${i}`, song())
+    await idbPut('files', `lf:ohne Eintrag: 1|40000000:${i}`, song(i < 4 ? 10 : 3 * MIB))
+    if (i < 3) await idbPut('files', `lf:abgebrochen|72000000:${i}`, song())
+    if (i !== 2) await idbPut('files', `dl:begonnen|20000000:${i}`, new Uint8Array(2 * MIB))
+  }
+  await idbPut('meta', 'dl:begonnen|20000000', { name: 'begonnen', size: 20000000, oid: '7', bytes: 4 * MIB })
+  await idbPut('meta', 'dl:gelöscht|9', { name: 'gelöscht', size: 9, oid: '', bytes: 9 })
+  for (const key of ['dl:gelöscht|9:0', 'lf:gelöscht|9:0', 'alt|10.s0']) await idbPut('files', key, song())
+  await idbPut('files', 'skinbg', song())
+  await idbPut('files', 'kaputt|1', 'text')
+
+  await restart()
+  expect(where()).toEqual({
+    'privat|10': 'opfKey',
+    'ganz|10': 'idbKey',
+    'stücke|40000000': 'lfKey',
+    'ohne Eintrag: 1|40000000': 'lfKey',
+    'begonnen|20000000': 'file,partial',
+    'anderswo|10': 'opfKey',
+    'alt|10': 'idbKey',
+    'fremd|10': 'idbKey',
+  })
+  expect(_plItems.map(_plKey).slice(0, 2)).toEqual(['privat|10', 'ganz|10'])
+  expect(_plItems[4]).toMatchObject({ oid: '7', lib: 'home', file: { size: 4 * MIB } })
+  expect(_dlCacheMap.get('begonnen|20000000')).toEqual({ status: 'partial', bytes: 4 * MIB, size: 20000000 })
+  expect(await idbGet('meta', 'lf:ohne Eintrag: 1|40000000')).toMatchObject({ size: 40000000, chunks: 5 })
+  expect(status()).toBe(
+    '● 已恢复上次曲库：8 首（点左下角 ♪ 即可播放）；另有 1 首上次没来得及存完，请重新导入',
+  )
+  await vi.waitFor(async () =>
+    expect((await idbKeys('files')).filter((key) => /gelöscht|\.s0|kaputt/.test(key))).toEqual([]),
+  )
+  expect(await idbGet('files', 'skinbg')).toBeDefined()
+
+  // What was cut off is told once, and makes room at the start after.
+  await restart()
+  expect(status()).toBe('● 已恢复上次曲库：8 首（点左下角 ♪ 即可播放）')
+  await vi.waitFor(async () =>
+    expect((await idbKeys('files')).filter((key) => key.includes('abgebrochen'))).toEqual([]),
+  )
+})
+
+test('a read that fails costs no song, nor does what another page has added', async () => {
+  await idbPut('meta', 'library', [element('big|9000000', { oid: '1' }), element('small|10')])
+  await idbPut('meta', 'lf:big|9000000', { name: 'big', size: 9000000, chunks: 2, chunkSize: 8 * MIB })
+  for (const i of [0, 1]) await idbPut('files', `lf:big|9000000:${i}`, song())
+  await idbPut('files', 'small|10', song())
+
+  const get = IDBObjectStore.prototype.get
+  const broken = vi.spyOn(IDBObjectStore.prototype, 'get').mockImplementation(function (
+    this: IDBObjectStore,
+    key,
+  ) {
+    if (key === 'library') throw new DOMException('broken', 'UnknownError')
+    return get.call(this, key)
+  })
+  await restart()
+  broken.mockRestore()
+  expect(where()).toEqual({ 'big|9000000': 'lfKey', 'small|10': 'idbKey' })
+
+  await idbPut('meta', 'library', [element('other tab|5')])
+  await saveLibrary()
+  const keys = (await idbGet<{ key: string }[]>('meta', 'library'))?.map(({ key }) => key)
+  expect(keys).toEqual(['big|9000000', 'small|10', 'other tab|5'])
+  expect(await idbKeys('files')).toHaveLength(3)
+})
+
+test('songs that were added while the library was read stay, and the current one keeps its entry', async () => {
+  await idbPut('meta', 'library', [element('a|10')])
+  await idbPut('files', 'a|10', song())
+  const run = _plRestoreLibrary()
+  const fresh = { name: 'fresh', size: 5, file: song(5) }
+  setItems([fresh], 0)
+  await run
+  expect(_plItems.map(_plKey)).toEqual(['a|10', 'fresh|5'])
+  expect(_plItems[1]).toBe(fresh)
+})

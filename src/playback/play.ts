@@ -181,7 +181,7 @@ async function toChunks(item: PlaylistItem, file: File, request: PlayRequest) {
 }
 
 /** Whether the song reaches the player through the service worker, which answers seeks with ranges. */
-function chooseStream(item: PlaylistItem) {
+export function chooseStream(item: PlaylistItem) {
   const { file, partial, lfKey, online } = item
   const big = _plBigFile(item)
   let from = ''

@@ -10,10 +10,11 @@ import { stored, storedJson, storeJson } from '../core/store'
 import { isRecord, leFmt } from '../core/text'
 import { _onlineBaseReady } from '../online/bases'
 import { _onlineUrlFor } from '../online/channels'
-import { _plIsBigLocal } from '../storage/big_files'
+import { _plIsBigLocal, isBigSong } from '../storage/big_files'
+import { storedFile } from '../storage/hydrate'
 import { _plLibReady } from '../storage/library_ready'
-import { _plBigPrepare, _plBigSegOfTime, _plBigSegStartTime, _plLocalUrlFor } from '../storage/pieces'
-import { opfFile } from '../storage/private_store'
+import { _plBigPrepare, _plBigSegOfTime, _plBigSegStartTime } from '../storage/pieces'
+import { _opfLoad } from '../storage/private_play'
 import { _autoResumeOn } from './auto_resume'
 import { loadSource, onPlayer, playerAudio } from './element'
 import { listChanged, songChanging } from './events'
@@ -30,7 +31,7 @@ import {
   setItems,
   setPlayMode,
 } from './list'
-import { _plPickSrc } from './play'
+import { _plPickSrc, chooseStream } from './play'
 import { songLength, songTime } from './position'
 import { playRequest } from './request'
 import { setLeftAt } from './resume'
@@ -214,15 +215,14 @@ async function load(item: PlaylistItem, at: number, givesWay: () => boolean): Pr
   if (item.online && item.oid) {
     await Promise.race([_onlineBaseReady(), new Promise((done) => setTimeout(done, BASE_MS))])
     item.url = onlineAddress(item)
-  } else if (item.opfKey && !item.file) {
-    const file = await opfFile(item.opfKey)
-    if (!file?.size) return true // ▶ looks for it once more, and says what it finds
-    item.file = file
-    item.url = _plLocalUrlFor(item)
+  } else if (!item.partial) {
+    // An iPhone may end the page over a big song that nobody has asked for yet.
+    if (Policy.bigFile === 'sw-stream' && isBigSong(sizeOf(item), item.oid)) return false
+    if (item.opfKey) await _opfLoad(item)
+    else item.file ??= await storedFile(item)
   }
-  // A phone may end the page over a big song that nobody has asked for yet.
-  const waits = !item.file && (item.idbKey || item.lfKey)
-  if (waits || (Policy.bigFile === 'sw-stream' && _plIsBigLocal(item))) return false
+  if (givesWay()) return true
+  chooseStream(item)
   let offset = at
   if (_plIsBigLocal(item)) {
     item._bigFail = !(await _plBigPrepare(item).catch(() => false))
@@ -231,6 +231,7 @@ async function load(item: PlaylistItem, at: number, givesWay: () => boolean): Pr
       offset = Math.max(0, at - _plBigSegStartTime(item, item._segIdx))
     }
   }
+  // Without a source ▶ plays the song anew, and says what is wrong with it.
   const src = givesWay() ? '' : _plPickSrc(item)
   if (src) loadSource(src, offset)
   return true

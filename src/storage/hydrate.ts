@@ -92,6 +92,16 @@ async function elsewhere(item: PlaylistItem, what: string, why: string) {
   return true
 }
 
+/** The song's file, read from the database without playing it; null when it is not to be had. */
+export async function storedFile({ idbKey, lfKey, name }: PlaylistItem): Promise<File | null> {
+  try {
+    const file = idbKey ? await idbGet('files', idbKey) : lfKey ? await fileOfChunks(lfKey, name) : null
+    return file instanceof Blob && file.size ? (file as File) : null
+  } catch {
+    return null
+  }
+}
+
 async function fileOfChunks(key: string, name: string) {
   const meta = await idbGet('meta', _lfMetaKey(key))
   if (!isWholeMeta(meta)) return null

@@ -93,6 +93,9 @@ const mediaKeys: Record<string, () => void> = {
   MediaPlayPause: playPause,
   MediaNextTrack: () => _plNext(true),
   MediaPreviousTrack: () => _plPrev(false, true),
+  // What browsers call them today.
+  MediaTrackNext: () => _plNext(true),
+  MediaTrackPrevious: () => _plPrev(false, true),
 }
 
 /** Remote controls of televisions and cars. */

@@ -125,9 +125,9 @@ function showRealtime() {
 export function _rtBgGesture() {
   if (_specSrc !== 'rt' || Date.now() - _rtBgResumeAt < 1000) return
   if (_rtBgPending) {
-    _rtBgPending = false
     _rtBgResumeAt = Date.now()
     _plResume()
+    _rtBgPending = false
   } else if (_spectrumOn && !_rt) _plEnsureRealtime()
 }
 

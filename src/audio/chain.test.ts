@@ -12,6 +12,8 @@ import { _plToggleSpecSrc } from './spectrum_switch'
 
 startChain()
 startBackground()
+/** Sound takes its time on a busy machine. */
+const SLOW = { timeout: 6000 }
 const url = URL.createObjectURL(wav(30, 440))
 
 beforeEach(async () => {
@@ -33,14 +35,14 @@ function hide(hidden: boolean) {
   else pageShown()
 }
 async function linked() {
-  await expect.poll(() => _plEnsureRealtime() && _rtSoundAlive()).toBe(true)
+  await expect.poll(() => _plEnsureRealtime() && _rtSoundAlive(), SLOW).toBe(true)
   expect(_plAudioEl().volume).toBe(1)
-  await expect.poll(() => _volGain?.gain.value).toBeCloseTo(0.5)
+  await expect.poll(() => _volGain?.gain.value, SLOW).toBeCloseTo(0.5)
 }
 /** The song plays on from where it was. */
 async function goesOn() {
   const { currentTime } = _plAudioEl()
-  await expect.poll(() => _plAudioEl().currentTime).toBeGreaterThan(currentTime + 0.2)
+  await expect.poll(() => _plAudioEl().currentTime, SLOW).toBeGreaterThan(currentTime + 0.2)
 }
 async function native() {
   expect(_rt).toBeNull()
@@ -102,7 +104,7 @@ test('a second click on the source switch wins over the first, which still tries
   state.mockReturnValueOnce('running').mockReturnValueOnce('running').mockReturnValueOnce('running')
   state.mockReturnValue('suspended')
   const first = _plToggleSpecSrc()
-  await expect.poll(() => _specSrc).toBe('rt')
+  await expect.poll(() => _specSrc, SLOW).toBe('rt')
   await _plToggleSpecSrc()
   state.mockRestore()
   await first

@@ -1,0 +1,82 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { wav } from '../../test/wav'
+import { pageHidden, pageShown } from '../core/page_life'
+import { detect } from '../platform/record'
+
+// The platform is a constant of the modules: it must be known before they load.
+window.ZV_PLATFORM = detect({
+  userAgent: 'Mozilla/5.0 (Linux; Android 14) Chrome/140 Mobile',
+  maxTouchPoints: 5,
+})
+const { _plAudioEl, startElement } = await import('../playback/element')
+const { setItems, setManualPause } = await import('../playback/list')
+const { _plCloseAudioCtx } = await import('./context')
+const chain = await import('./chain')
+const background = await import('./background')
+const { setSpecSrc, setSpectrumOn } = await import('./spectrum_state')
+
+chain.startChain()
+background.startBackground()
+/** Sound takes its time on a busy machine. */
+const SLOW = { timeout: 6000 }
+const url = URL.createObjectURL(wav(30, 440))
+
+beforeEach(async () => {
+  startElement()
+  setSpecSrc('rt')
+  setSpectrumOn(true)
+  setManualPause(false)
+  background.setRtBgPending(false)
+  setItems([{ name: '歌', url }], 0)
+  _plAudioEl().src = url
+  await _plAudioEl().play()
+})
+afterEach(() => {
+  vi.restoreAllMocks()
+  _plAudioEl().pause()
+  _plCloseAudioCtx()
+})
+
+function hide(hidden: boolean) {
+  vi.spyOn(document, 'hidden', 'get').mockReturnValue(hidden)
+  if (hidden) pageHidden()
+  else pageShown()
+}
+const sounds = () => expect.poll(() => chain._plEnsureRealtime() && chain._rtSoundAlive(), SLOW).toBe(true)
+const position = () => _plAudioEl().currentTime
+
+test('Android keeps the chain in the background until it stops, then the song goes on without it', async () => {
+  await sounds()
+  const linked = _plAudioEl()
+  hide(true)
+  await expect.poll(position, SLOW).toBeGreaterThan(1)
+  expect(_plAudioEl()).toBe(linked)
+
+  const state = vi.spyOn(AudioContext.prototype, 'state', 'get').mockReturnValue('suspended')
+  await expect.poll(() => chain._rt, SLOW).toBeNull()
+  state.mockRestore()
+  const left = position()
+  await expect.poll(position, SLOW).toBeGreaterThan(left + 0.2)
+  expect(window.__zvBgLog?.map(({ ev }) => ev)).toContain('hidden-release-ctx')
+
+  hide(false)
+  await sounds()
+})
+
+test.for([
+  ['the platform', false, true],
+  ['the user', true, false],
+])(
+  'paused in the background by %s: a touch resumes the song only if it was the platform',
+  async ([, byUser, resumes]) => {
+    hide(true) // before a chain is built, so nothing is held
+    setManualPause(byUser as boolean)
+    _plAudioEl().pause()
+    hide(false)
+    await new Promise((later) => setTimeout(later, 700))
+    expect(background._rtBgPending).toBe(resumes)
+    window.dispatchEvent(new PointerEvent('pointerdown'))
+    await new Promise((later) => setTimeout(later, 100))
+    expect(_plAudioEl().paused).toBe(!resumes)
+  },
+)

@@ -10,9 +10,11 @@ import { _plRecentKeys, _plSaveRecent } from '../playback/favourites'
 import { _plIdx, _plItems, _plKey, type PlaylistItem, setItems } from '../playback/list'
 import { playOn } from '../playback/play'
 import { type PlayRequest, playRequest, stillWanted } from '../playback/request'
+import { _plCloudCache } from './download_cache'
+import { _dlCacheMap } from './download_state'
 import { saveLibrary } from './library_record'
 import { _plLocalUrlFor } from './pieces'
-import { _opfRemove, _opfSongsDir, opfFile } from './private_store'
+import { _opfList, _opfRemove, _opfSongsDir, opfFile } from './private_store'
 
 // Entries of the private file store come without their file. It is fetched when they are played; where it is gone, the
 // song's library has it, or the user imports it again.
@@ -24,7 +26,12 @@ export async function _opfLoad(item: PlaylistItem): Promise<'ready' | 'empty' | 
   if (!(await _opfSongsDir())) return 'no store'
   const file = await opfFile(key)
   if (item.file) return 'ready'
-  if (!file) return 'gone'
+  if (!file) {
+    // So that the song may be imported or downloaded again.
+    _opfList.delete(key)
+    _dlCacheMap.delete(key)
+    return 'gone'
+  }
   if (!file.size) {
     _bc('hydrate opf BAD size=0 → clear')
     await _opfRemove(key)
@@ -63,6 +70,8 @@ async function playFromLibrary(item: PlaylistItem, request: PlayRequest) {
   item.opfKey = ''
   item.url = _onlineUrlFor(item, `/api/online/file?id=${encodeURIComponent(item.oid ?? '')}`)
   if (!playOn(item, request)) return
+  // On a phone the stream keeps the line for itself.
+  if (!_TOUCH_DEV) void _plCloudCache(item, item.url)
   setStatus(
     _TOUCH_DEV
       ? '☁ 正在优先在线播放；需要离线听时点歌曲右侧 ⬇ 下载'

@@ -6,6 +6,7 @@ import { listChanged } from '../playback/events'
 import { _plItems, _plKey, currentItem } from '../playback/list'
 import { _dlSegKey, _PL_SEG, chunkLength } from './chunks'
 import { _dlCacheMap } from './download_state'
+import { releaseUrl } from './when_left'
 
 // Whole songs lie as plain files in the browser's private file store, one a song, named by the song's key. They cost
 // no memory until they are played: `private_play.ts` fetches them.
@@ -186,7 +187,7 @@ export async function _opfRemove(key: string): Promise<boolean> {
   if (!(await removeFile(key))) return false
   for (const item of _plItems) {
     if (!item.file || item.partial || item.lfKey || _plKey(item) !== key) continue
-    if (item.url?.startsWith('blob:')) URL.revokeObjectURL(item.url)
+    releaseUrl(key, item.url)
     Object.assign(item, { file: null, url: '', opfKey: key })
   }
   return true

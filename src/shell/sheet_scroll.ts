@@ -22,7 +22,9 @@ export function _edgeBounce(body: HTMLElement | null, most = 54) {
   const pull = (to: number) => {
     cancelAnimationFrame(frame)
     off = clamp(to, -most, 0)
-    body.style.transform = off < -0.5 ? `translateY(${off.toFixed(1)}px)` : ''
+    const shown = off < -0.5
+    body.style.transform = shown ? `translateY(${off.toFixed(1)}px)` : ''
+    body.style.clipPath = shown ? `inset(${(-off).toFixed(1)}px 0 0)` : '' // the heading above stays clear
   }
   const back = () => {
     const from = off

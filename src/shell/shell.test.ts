@@ -1,0 +1,251 @@
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { _setVolume, _zvVolume } from '../audio/output'
+import { _zvDialog, _zvDialogEl } from '../core/dialog/dialog'
+import { addLayer, openLayers } from '../core/layers'
+import { part } from '../core/markup'
+import { startStatus } from '../core/status/status'
+import { _plAudioEl, startElement } from '../playback/element'
+import { setAbout, startAbout } from './about/about'
+import { _gbStepBack, startBack } from './back'
+import { _immEnter, _immHold, startImmersive } from './immersive'
+import { startKeys } from './keys'
+import { setSettings, startSettings } from './settings/settings'
+import { _edgeBounce } from './sheet_scroll'
+import { startTapOutside } from './tap_outside'
+
+const immersive = () => document.body.classList.contains('zv-immersive')
+const add = (id: string, className = 'show', html = '') => {
+  const el = document.createElement('div')
+  Object.assign(el, { id, className, innerHTML: html })
+  document.body.append(el)
+  return el
+}
+
+// What listens on the document is started once; the page is new for each test.
+beforeAll(() => {
+  startImmersive()
+  startBack()
+  startKeys()
+  startTapOutside()
+})
+beforeEach(() => {
+  document.body.className = ''
+  startStatus()
+  startSettings()
+  startAbout()
+  addLayer('lyricsAllPanel', {
+    escape: () => part('#lyricsAllPanel').classList.remove('show'),
+    outside: () => part('#lyricsAllPanel').classList.remove('show'),
+  })
+})
+afterEach(() => vi.useRealTimers())
+
+test('a back step closes one layer, the topmost', () => {
+  expect(_gbStepBack()).toBe(false)
+  setSettings(true)
+  setAbout(true)
+  _zvDialog('', '内容')
+  const seen = [openLayers()]
+  while (_gbStepBack()) seen.push(openLayers())
+  expect(seen).toEqual([
+    ['dialog', 'aboutPanel', 'settingsPanel'],
+    ['aboutPanel', 'settingsPanel'],
+    ['settingsPanel'],
+    [],
+  ])
+})
+
+test('Escape closes one layer, leaves the first one to a text field, and does not repeat', async () => {
+  setSettings(true)
+  add('lyricsAllPanel')
+  part('#searchRow').hidden = false
+  part('[data-fold=lrc]').classList.remove('folded')
+  part('#subsSearch').focus()
+  await userEvent.keyboard('{Escape}')
+  expect(openLayers()).toEqual(['lyricsAllPanel', 'settingsPanel'])
+  await userEvent.keyboard('{Escape>3/}')
+  expect(openLayers()).toEqual(['settingsPanel'])
+  setAbout(true)
+  await userEvent.keyboard('{Escape}')
+  expect(openLayers()).toEqual([])
+})
+
+test('the login closes before the drawer beneath it, from its own field too', async () => {
+  const login = add('accFloat', '', '<input>')
+  addLayer('accFloat', {
+    isOpen: () => login.isConnected && !login.hidden,
+    escape: () => {
+      login.hidden = true
+    },
+    escapesFields: true,
+  })
+  setSettings(true)
+  part('input', login).focus()
+  await userEvent.keyboard('{Escape}')
+  expect(openLayers()).toEqual(['settingsPanel'])
+})
+
+test.for([
+  ['the picture', () => part('#c'), []],
+  ['a line of the lyric list', () => part('#lyricsAllPanel b'), []],
+  ['the settings', () => part('#setMain'), ['lyricsAllPanel', 'settingsPanel']],
+  ['the login', () => add('accFloat', '', '<b></b>').firstChild, ['lyricsAllPanel', 'settingsPanel']],
+  ['the crossfade card', () => add('xfadeHud'), ['lyricsAllPanel', 'settingsPanel']],
+  [
+    'a hidden file chooser',
+    () => add('x', '', '<input type="file">').firstChild,
+    ['lyricsAllPanel', 'settingsPanel'],
+  ],
+] as const)('a tap on %s', ([, find, left]) => {
+  add('lyricsAllPanel', 'show', '<b></b>')
+  setSettings(true)
+  const target = find() as HTMLElement
+  // A control that redraws itself while it answers still counts as where it was.
+  target.addEventListener('click', () => target.remove())
+  target.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true }))
+  expect(openLayers()).toEqual(left)
+})
+
+const drag = async (target: Element, dx: number, dy: number, ms: number) => {
+  const send = (type: string, x: number, y: number) => {
+    const touch = new Touch({ identifier: 1, target, clientX: 200 + x, clientY: 300 + y })
+    const touches = type === 'touchend' ? [] : [touch]
+    target.dispatchEvent(new TouchEvent(type, { touches, changedTouches: [touch], bubbles: true }))
+  }
+  send('touchstart', 0, 0)
+  for (const k of [0.3, 0.6, 1]) send('touchmove', dx * k, dy * k)
+  await new Promise((done) => setTimeout(done, ms))
+  send('touchend', dx, dy)
+}
+
+test.for([
+  ['a long swipe', 70, 20, 200, false],
+  ['a flick', 40, 0, 0, false],
+  ['a short slow drag', 40, 0, 200, true],
+  ['a mostly upright one', 70, 65, 200, true],
+  ['the other way', -90, 0, 100, true],
+] as const)('swiping back, %s', async ([, dx, dy, ms, stays]) => {
+  setSettings(true)
+  await drag(part('#setMain'), dx, dy, ms)
+  expect(openLayers().includes('settingsPanel')).toBe(stays)
+  await expect.poll(() => part('#settingsPanel').style.transform).toBe('')
+})
+
+test('a swipe on the picture opens the settings; a slider keeps its drags', async () => {
+  const slider = add('x', '', '<input type="range">').firstChild as Element
+  await drag(slider, -120, 0, 0)
+  expect(openLayers()).toEqual([])
+  await drag(part('#c'), -50, 10, 0)
+  expect(openLayers()).toEqual(['settingsPanel'])
+  part('#setMain').append(slider)
+  await drag(slider, 120, 0, 0)
+  expect(openLayers()).toEqual(['settingsPanel'])
+})
+
+test('ten quiet seconds give the picture the screen, unless something is open', () => {
+  vi.useFakeTimers()
+  const quiet = (ms: number) => {
+    part('#c').click()
+    vi.advanceTimersByTime(ms)
+    return immersive()
+  }
+  expect([quiet(9900), quiet(10_000)]).toEqual([false, true])
+  expect(quiet(0)).toBe(false)
+  part('#settingsBtn').click()
+  vi.advanceTimersByTime(20_000)
+  expect(immersive()).toBe(false)
+  _immEnter(true)
+  expect([immersive(), openLayers()]).toEqual([true, []])
+})
+
+test('a tap on the hidden gear wakes and opens; the tap that entered does neither', () => {
+  const gear = part('#settingsBtn').getBoundingClientRect()
+  const tap = () =>
+    part('#c').dispatchEvent(
+      new MouseEvent('click', { bubbles: true, clientX: gear.left - 5, clientY: gear.top + 9 }),
+    )
+  const now = vi.spyOn(performance, 'now')
+  const start = performance.now()
+  _immEnter()
+  _immHold(600)
+  now.mockReturnValue(start + 400)
+  tap()
+  expect([immersive(), openLayers()]).toEqual([true, []])
+  now.mockReturnValue(start + 2000)
+  tap()
+  expect([immersive(), openLayers()]).toEqual([false, ['settingsPanel']])
+  now.mockRestore()
+})
+
+test('keys move the song and the volume, and leave a focused button alone', async () => {
+  startElement()
+  const el = _plAudioEl()
+  // A minute of silence.
+  const wav = new Uint8Array(44 + 60 * 3000).fill(128)
+  const head = new DataView(wav.buffer)
+  for (const [at, text] of [
+    [0, 'RIFF'],
+    [8, 'WAVEfmt '],
+    [36, 'data'],
+  ] as const)
+    wav.set(new TextEncoder().encode(text), at)
+  for (const [at, value] of [
+    [4, wav.length - 8],
+    [16, 16],
+    [20, 0x10001],
+    [24, 3000],
+    [28, 3000],
+    [32, 0x80001],
+    [40, wav.length - 44],
+  ] as const)
+    head.setUint32(at, value, true)
+  el.src = URL.createObjectURL(new Blob([wav], { type: 'audio/wav' }))
+  await expect.poll(() => el.duration).toBe(60)
+
+  const steps = [
+    ['{ArrowRight}', 5],
+    ['{Shift>}{ArrowRight}{/Shift}', 20],
+    ['{ArrowLeft}', 15],
+    ['{Shift>}{ArrowLeft}{ArrowLeft}{/Shift}', 0],
+    ['{Shift>}{ArrowRight}{ArrowRight}{ArrowRight}{ArrowRight}{ArrowRight}{/Shift}', 59.8],
+  ] as const
+  for (const [key, sec] of steps) {
+    await userEvent.keyboard(key)
+    await expect.poll(() => el.currentTime).toBeCloseTo(sec, 1)
+  }
+  _setVolume(0.97, false)
+  const volumes = []
+  for (const key of ['{ArrowUp}', 'm', 'M', '{ArrowDown}']) {
+    await userEvent.keyboard(key)
+    volumes.push(_zvVolume)
+  }
+  expect(volumes).toEqual([1, 0, 1, 0.95])
+  part('#settingsBtn').focus()
+  await userEvent.keyboard('{ArrowDown}')
+  expect(_zvVolume).toBe(0.95)
+})
+
+test('a sheet can be pulled past its end and springs back', async () => {
+  const body = add('x', '', '<div style="height: 900px"></div>')
+  body.style.cssText = 'position: fixed; inset: 0 0 auto; height: 300px; overflow: auto'
+  _edgeBounce(body)
+  const wheel = (deltaY: number) => {
+    const e = new WheelEvent('wheel', { deltaY, cancelable: true })
+    body.dispatchEvent(e)
+    return [e.defaultPrevented, body.style.transform]
+  }
+  expect(wheel(200)).toEqual([false, ''])
+  body.scrollTop = 600
+  expect([wheel(200), wheel(200), wheel(200)].map(([, pull]) => pull)).toEqual(
+    [26, 52, 54].map((px) => `translateY(${-px}.0px)`.replace('.0', '')),
+  )
+  await expect.poll(() => body.style.transform).toBe('')
+})
+
+test('dialogs stay out of it', () => {
+  _zvDialog('', '内容')
+  setSettings(true)
+  document.querySelector<HTMLElement>('[data-zvdlg] p')?.click()
+  expect([!!_zvDialogEl, openLayers()]).toEqual([true, ['dialog', 'settingsPanel']])
+})

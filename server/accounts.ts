@@ -70,8 +70,12 @@ export function createAccounts(store: Store) {
       now - TOKEN_LIFE,
     )
     if (!found) return undefined
-    if (found.used < now - DAY / 24) store.run('update tokens set used = ? where hash = ?', now, hash)
-    visit(found.id, req)
+    try {
+      if (found.used < now - DAY / 24) store.run('update tokens set used = ? where hash = ?', now, hash)
+      visit(found.id, req)
+    } catch {
+      // A full disk keeps nobody from reading.
+    }
     return { id: found.id, name: found.name }
   }
 

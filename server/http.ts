@@ -93,7 +93,8 @@ export function refuseOrigins(res: ServerResponse) {
 }
 
 const faults: [RegExp, number, string][] = [
-  [/ENOSPC|EDQUOT|disk is full/, 507, '服务器的磁盘已满'],
+  // SQLite tells a full disk as one that fails.
+  [/ENOSPC|EDQUOT|disk is full|disk I\/O error/, 507, '服务器的磁盘写不进去，可能已满'],
   [/EACCES|EPERM|EROFS|readonly/, 500, '服务器没有写入权限'],
 ]
 

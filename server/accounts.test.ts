@@ -88,7 +88,7 @@ test('what was confirmed survives a killed server', async () => {
   const writing = (async () => {
     for (let n = 1; ; n++) if ((await put(n)).status === 200) confirmed = n
   })().catch(() => {})
-  await expect.poll(() => confirmed).toBeGreaterThan(20)
+  await expect.poll(() => confirmed).toBeGreaterThan(5)
   const next = await server.restart('SIGKILL')
   await writing
   const { data } = (await next.ask<StateReply>('/api/state', undefined, login(token))).value

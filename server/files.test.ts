@@ -16,7 +16,7 @@ async function idOf({ ask }: Instance, name: string): Promise<string | undefined
 /** A request as it is typed: clients tidy addresses up before they send them. */
 async function statusOf({ base }: Instance, path: string) {
   const socket = connect(Number(new URL(base).port), '127.0.0.1')
-  socket.end(`GET ${path} HTTP/1.1\r\nHost: localhost\r\nConnection: close\r\n\r\n`)
+  socket.write(`GET ${path} HTTP/1.1\r\nHost: localhost\r\nConnection: close\r\n\r\n`)
   return Number((await text(socket)).split(' ')[1])
 }
 

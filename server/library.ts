@@ -82,7 +82,7 @@ export function libraryRoutes({ songs, spectra, store, owner, access }: Parts): 
     } catch (error) {
       // Renamed a moment ago: its id has moved along.
       if (!(error instanceof Refusal) || error.status !== 404) throw error
-      await songs.update(true)
+      await songs.update()
       await sendFile(call, songs.pathOf(await find(id)), type)
     }
   }
@@ -131,13 +131,13 @@ export function libraryRoutes({ songs, spectra, store, owner, access }: Parts): 
       const size = await receive(call, part)
       if (!size) throw new Refusal(400, '文件是空的')
       return await finishing(async () => {
-        await songs.update(true)
+        await songs.update()
         if (songs.all().some((song) => song.name === name && song.size === size))
           return { ok: true, dup: true }
         // The name first: a file without it would show up under its id.
         store.run('insert into songs values (?, ?, ?, ?)', id, `${UPLOADS}/${id}`, '', name)
         await rename(part, join(uploads, id))
-        await songs.update(true)
+        await songs.update()
         return { ok: true, dup: false }
       })
     } finally {
@@ -152,7 +152,7 @@ export function libraryRoutes({ songs, spectra, store, owner, access }: Parts): 
     await rm(songs.pathOf(song), { force: true })
     store.run('delete from songs where id = ?', song.id)
     await spectra.forget(song.id)
-    await songs.update(true)
+    await songs.update()
     return { ok: true }
   }
 

@@ -63,11 +63,8 @@ export function createSongs(root: string, store: Store) {
   let songs = new Map<string, Song>()
   let lyrics: Entry[] = []
   let version = 0
-  let looked = 0
   let lookedWhole = 0
   let looking: Promise<void> | undefined
-  /** Everything is read again while requests go on with what is known. */
-  let behind = false
 
   async function readFolder(path: string, changed: number): Promise<Folder> {
     const folder: Folder = { changed, settled: true, files: [], folders: [] }
@@ -146,8 +143,7 @@ export function createSongs(root: string, store: Store) {
         throw new Refusal(503, '曲库文件夹读不到，请检查硬盘是否接好')
       throw error
     })
-    looked = Date.now()
-    if (whole) lookedWhole = looked
+    if (whole) lookedWhole = Date.now()
     if (!changed && seen.size === folders.size) return
     const order = new Intl.Collator('zh-CN', { numeric: true })
     const files = [...seen.values()].flatMap((folder) => folder.files)
@@ -159,27 +155,19 @@ export function createSongs(root: string, store: Store) {
     version++
   }
 
-  /** One look at a time; who comes meanwhile waits for it. */
-  function start(whole: boolean) {
-    looking ??= refresh(whole).finally(() => {
-      looking = undefined
-    })
-    return looking
-  }
-
   return {
-    /** Brings everything up to date; `now` also what changed within the last second. */
-    async update(now = false) {
-      if (now) await looking?.catch(() => {})
-      else if (behind) return
-      if (now || Date.now() - looked > 1000) await start(!looked)
+    /** Looks at the folder as it is now. */
+    async update() {
+      // A look that is under way may have missed what has changed since.
+      await looking?.catch(() => {})
+      looking ??= refresh(!version).finally(() => {
+        looking = undefined
+      })
+      await looking
       if (Date.now() - lookedWhole < WHOLE) return
-      behind = true
-      start(true)
-        .catch(() => {})
-        .finally(() => {
-          behind = false
-        })
+      // Behind the requests. Should it miss a change, the next look finds it.
+      lookedWhole = Date.now()
+      refresh(true).catch(() => {})
     },
     all: () => [...songs.values()],
     get: (id: string) => songs.get(id),

@@ -30,6 +30,10 @@ export function startErrors() {
   onPlayer('pause', () => {
     wanted = false
   })
+  // A change of sources may swallow the pause.
+  onPlayer('loadstart', ({ paused }) => {
+    wanted = !paused
+  })
   onPlayer('playing', () => {
     streak.n = 0
   })

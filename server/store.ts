@@ -103,6 +103,7 @@ async function claim(dir: string) {
     rmSync(path, { force: true })
     await listen()
   }
+  process.once('exit', () => rmSync(path, { force: true }))
   return true
 }
 

@@ -26,13 +26,14 @@ declare global {
 /** Everything is mirrored in cars, where the drawers hang on the left. */
 const BACK = _CAR_MODE ? -1 : 1
 
-/** The level that a back step would close. */
-const topLevel = (): LayerId | undefined => openLayers().find((id) => layerOf(id)?.back)
+/** The level that a back step would close. One whose feature never said how still keeps the step from those beneath. */
+const topLevel = (): LayerId | undefined => openLayers().find((id) => !layerOf(id) || layerOf(id)?.back)
 
 /** Closes the topmost layer, and only that. False when nothing is open. */
 export function _gbStepBack(fromX?: number): boolean {
   const top = topLevel()
-  return !!top && askLayer(top, 'back', fromX)
+  if (top) askLayer(top, 'back', fromX)
+  return !!top
 }
 
 interface Swipe {

@@ -1,5 +1,6 @@
 import { _CAR_MODE } from '../../core/platform/platform'
 import { clamp } from '../../core/text'
+import { _panelAnim } from '../../render/panel_anim'
 
 /** Longer than the slide, for when its end is never told (animations off, page in the background). */
 const FALLBACK = 400
@@ -45,6 +46,7 @@ export function makeDrawer(el: HTMLElement, onClosed: () => void = () => {}): Dr
       const before = document.activeElement as HTMLElement | null
       if (!el.classList.contains('show')) opener = before
       clearTimeout(timer)
+      _panelAnim()
       el.classList.remove('closing')
       el.classList.add('show')
       start()
@@ -54,6 +56,7 @@ export function makeDrawer(el: HTMLElement, onClosed: () => void = () => {}): Dr
       if (!el.classList.contains('show')) return
       // A field that kept the focus would keep the phone's keyboard up.
       if (el.contains(document.activeElement)) (document.activeElement as HTMLElement).blur()
+      _panelAnim()
       start(fromX)
       el.classList.add('closing')
       clearTimeout(timer)

@@ -1,5 +1,5 @@
 import { paintSwitch, showRows } from '../../core/controls'
-import { addLayer, askLayer } from '../../core/layers'
+import { addLayer, askLayer, layerOpened } from '../../core/layers'
 import { part } from '../../core/markup'
 import { setStatus } from '../../core/status/status'
 import { storedJson, storeJson } from '../../core/store'
@@ -30,6 +30,7 @@ export function setSettings(open: boolean, fromX?: number) {
   document.body.classList.add('settings-open')
   _setFadeSync()
   askLayer('playerPanel', 'giveWay')
+  layerOpened('settingsPanel')
 }
 export const _finishSettingsClose = () => drawer?.finish()
 export const settingsOpen = () => !!drawer && isOpen(drawer)

@@ -4,7 +4,9 @@ import { _onlineUrlFor } from '../online/channels'
 import { _plBigFile } from '../storage/big_files'
 import { _dlBytes, _dlCacheMap } from '../storage/download_state'
 import { _swStreamUrl } from '../storage/stream'
+import { __zvDur } from './durations'
 import { _plAudioEl, hasSource, loadSource, playsStored } from './element'
+import { songChanging } from './events'
 import { _plKey, currentItem, type PlaylistItem } from './list'
 import { _plPlayWithRetry } from './play'
 
@@ -46,13 +48,19 @@ const storedBytes = (key: string) => {
   return _dlBytes.get(key) || (state?.status === 'partial' ? state.bytes : 0)
 }
 
-/** Seconds that the stored part covers, 0 when that is unknown. */
+const coveredOf = (item: PlaylistItem, length: number) =>
+  item.size && length > 0 && Number.isFinite(length)
+    ? Math.max(0, (length * storedBytes(_plKey(item))) / item.size - MARGIN_S)
+    : 0
+
+/** Seconds that the stored part covers, 0 while that is unknown. */
 export function _plPartCachedTime(item: PlaylistItem): number {
   const { duration } = _plAudioEl()
-  const bytes = storedBytes(_plKey(item))
-  if (!item.size || !bytes || !(duration > 0) || !Number.isFinite(duration)) return 0
-  return Math.max(0, ((item._fullDur || duration) * bytes) / item.size - MARGIN_S)
+  return duration > 0 ? coveredOf(item, item._fullDur || duration) : 0
 }
+
+/** Where the song stood when it left its stored part. */
+let leftStored = 0
 
 /** Changes between the stored part and the stream. `play` false keeps a paused song paused. */
 export function _plPartialSwitchSrc(
@@ -68,6 +76,7 @@ export function _plPartialSwitchSrc(
     ? _onlineUrlFor(item, `/api/online/file?id=${encodeURIComponent(item.oid as string)}`)
     : storedUrl(item)
   if (!src) return false
+  if (online) leftStored = _plAudioEl().currentTime
   loadSource(src, at)
   if (play) _plPlayWithRetry(_plAudioEl())
   if (online) {
@@ -116,7 +125,9 @@ export function _plPartialFallbackLocal(): boolean {
   }
   if (_plPartOnlineFail.has(key)) return false
   _plPartOnlineFail.add(key)
-  loadSource(src, _plAudioEl().currentTime)
+  // A place that is not stored cannot be reached now: back to where the song left the stored part.
+  const at = _plAudioEl().currentTime
+  loadSource(src, at <= coveredOf(item, item._fullDur || __zvDur.get(key)) ? at : leftStored)
   _plPlayWithRetry(_plAudioEl())
   setStatus('📴 在线源不可用，改播本机已缓存的部分（缓存到哪听到哪），联网后会继续续传')
   return true
@@ -132,8 +143,11 @@ export function _plWatchPartialOnline(item: PlaylistItem) {
   }, WATCH_MS)
 }
 
-/** Some devices stop at the end of the stored part without a word. */
 export function startPartial() {
+  songChanging.on(() => {
+    leftStored = 0
+  })
+  // Some devices stop at the end of the stored part without a word.
   let before = -1
   setInterval(() => {
     const el = _plAudioEl()

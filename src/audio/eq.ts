@@ -198,9 +198,6 @@ export function _applyEqPreset(name: string): boolean {
   return true
 }
 
-/** Takes over a curve from outside, a shared one for example, and selects it. */
-export const eqSetCustom = (gains: readonly unknown[]) => selectCustom(toCurve(gains))
-
 export function _eqApplyCustom(): true {
   select('custom')
   return true

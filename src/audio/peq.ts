@@ -77,12 +77,6 @@ export function _peqLoad() {
   use(kept.length === _PEQ_FREQS.length ? kept.map(_peqSanitize) : defaults())
 }
 
-/** Replaces all five bands, by shared ones for example, and keeps them. */
-export function peqReplace(bands: readonly unknown[]) {
-  use(_PEQ_FREQS.map((_, i) => _peqSanitize(bands[i], i)))
-  _peqSaveNow()
-}
-
 function use(bands: PeqBand[]) {
   _peqBands = bands
   changed()

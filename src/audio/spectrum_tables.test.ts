@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { _idb, idbGet, idbPut, openDatabase } from '../core/db/db'
-import { loadSource, startElement } from '../playback/element'
+import { startElement } from '../playback/element'
 import { setItems } from '../playback/list'
+import { setLeftAt } from '../playback/resume'
 import { FFT_BINS } from './features'
 import { _specLoad } from './spectrum_remote'
 import { setSpecSrc } from './spectrum_state'
@@ -112,8 +113,7 @@ test('a song that is left before its table arrives gets none; a server without o
 })
 
 test('the chunk that plays is loaded first, then what follows soon', async () => {
-  loadSource('')
-  vi.spyOn(HTMLMediaElement.prototype, 'currentTime', 'get').mockReturnValue(55)
+  setLeftAt(song, 55)
   await _specLoad(song)
   expect(asked).toEqual(['bytes=3848-7687', 'bytes=7688-9607', 'bytes=8-3847'])
 })

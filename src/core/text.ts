@@ -25,3 +25,11 @@ export const _plFmt = (sec: number) =>
 /** A structure that is an object and no list. */
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
+
+/** A size in bytes, short: 1.7G, 20.0M, 512K, 900B. */
+export function _plBytes(n: number) {
+  if (!(n > 0)) return ''
+  if (n >= 1024 ** 3) return `${(n / 1024 ** 3).toFixed(1)}G`
+  if (n >= 1024 ** 2) return `${(n / 1024 ** 2).toFixed(1)}M`
+  return n >= 1024 ? `${Math.round(n / 1024)}K` : `${n}B`
+}

@@ -2,7 +2,8 @@
 import type { OnlineItem as Row } from '../../protocol/library'
 import type { PlaylistItem } from './list'
 
-export type OnlineItem = Row & { fkey: string }
+/** `_lib`: the library that the row belongs to. */
+export type OnlineItem = Row & { fkey: string; _lib?: string }
 export const _plOnlineList: OnlineItem[] = []
 export async function _plPlayOnline(_row: OnlineItem, _auto = false) {}
 export const _zvPlayUrl = (src: string) => src

@@ -3,12 +3,13 @@ import { setStatus } from '../core/status/status'
 import { listChanged } from '../playback/events'
 import { _plDlShouldYield } from '../playback/partial'
 import { isFullLocal } from './big_store'
+import { keepCopy } from './cache_delete'
 import { _dlMetaKey, _dlSegKey, _PL_SEG, chunkLength, type DlMeta, segRun } from './chunks'
 import { dropBehind, dropDownload, giveBeginning, giveSong } from './download_result'
 import { _dlBytes, _dlCacheMap, _dlProg, _plCaching, _plDlFail, _plDlRetry } from './download_state'
 import { _plLibReady } from './library_ready'
 import { saveLibrary, storing } from './library_record'
-import { _opfEvictToBudget, _opfList, _opfReady, _opfRemove, _opfWriteAll } from './private_store'
+import { _opfEvictToBudget, _opfList, _opfReady, _opfRemove, _opfWriteAll, opfFile } from './private_store'
 
 // Copies songs of libraries to this device, in chunks, so that a download that breaks off goes on where it was.
 //
@@ -103,7 +104,10 @@ async function attempt(d: Download) {
 async function download(d: Download) {
   const { key, name, size } = d
   if (!_idb) return setStatus('☁ 本机存储不可用，在线播放中（介质不支持 IndexedDB）')
-  if (await isFullLocal(key)) {
+  // Deleted while it plays, and wanted again: its copy is still here.
+  const copy = keepCopy(key) ? await opfFile(key) : null
+  if (copy?.size) _opfList.set(key, { name, size: copy.size })
+  if (copy?.size || (await isFullLocal(key))) {
     _dlCacheMap.set(key, { status: 'full' })
     return
   }

@@ -1,4 +1,5 @@
 import { fault } from '../core/events'
+import { finishDeletions } from './cache_delete'
 import { _plLibReadyResolve } from './library_ready'
 import { _opfEvictToBudget, _opfScan } from './private_store'
 import { _plRestoreLibrary } from './restore'
@@ -11,6 +12,7 @@ export async function _startupRestore() {
   // Without this the browser may clear the songs away when its disk runs full.
   navigator.storage?.persist?.().catch(() => {})
   const late = new Promise<void>((resolve) => setTimeout(resolve, STORE_MS))
+  await step('deletions', () => Promise.race([finishDeletions(), late]))
   await step('private store', () => Promise.race([_opfScan().then(_opfEvictToBudget), late]))
   await step('library', _plRestoreLibrary)
   _plLibReadyResolve()

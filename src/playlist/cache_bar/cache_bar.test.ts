@@ -1,0 +1,38 @@
+import { expect, test, vi } from 'vitest'
+import { openDatabase } from '../../core/db/db'
+import { part } from '../../core/markup'
+import { startStatus } from '../../core/status/status'
+import { startElement } from '../../playback/element'
+import { _plItems, setItems } from '../../playback/list'
+import { _plOnlineList } from '../../playback/neighbours'
+import { _plCacheKeys } from '../../storage/cache_delete'
+import { _dlCacheMap, _dlProg } from '../../storage/download_state'
+import { _opfList } from '../../storage/private_store'
+import { _plCacheBarSync, cacheBar } from './cache_bar'
+
+test('the bar counts songs that a library has too, and its button frees them', async () => {
+  startStatus()
+  startElement()
+  await openDatabase()
+  const panel = document.createElement('div')
+  panel.style.cssText = 'position:fixed;inset:120px 0 auto;z-index:99'
+  panel.append(cacheBar())
+  document.body.append(panel)
+  const names = ['stored', 'loading', 'import']
+  const keyOf = (name: string) => `${name}|9`
+  setItems(
+    names.map((name, i) => ({ name, size: 9, oid: ['1', '2', ''][i] })),
+    -1,
+  )
+  _plOnlineList.push({ id: 'r', name: 'row', size: 9, fkey: 'row|9' })
+  for (const name of names) _opfList.set(keyOf(name), { name, size: 4 * 1024 ** 2 })
+  _dlProg.set(keyOf('loading'), 0.5)
+  _dlCacheMap.set('row|9', { status: 'partial', bytes: 1024 ** 2, size: 9 * 1024 ** 2 })
+  _plCacheBarSync(true)
+  expect(part('#plCacheBarTx').textContent).toBe('本机缓存 2 首 · 5.0M（离线也能听）')
+  part('#plCacheBarClear').click()
+  const agree = [...document.querySelectorAll('button')].find(({ textContent }) => textContent === '删除缓存')
+  agree?.click()
+  await vi.waitFor(() => expect(_plCacheKeys()).toEqual([]))
+  expect(_plItems.map(({ name }) => name)).toEqual(['loading', 'import'])
+})

@@ -7,6 +7,7 @@ import { _onlineUrlFor } from '../online/channels'
 import { _plItems, type PlaylistItem } from '../playback/list'
 import { playOn } from '../playback/play'
 import { playRequest } from '../playback/request'
+import { _BIG_LOCAL_MIN, _plBigSize } from './big_files'
 import { _lfStore, isWholeMeta } from './big_store'
 import { _lfMetaKey, _lfSegKey, chunkLength } from './chunks'
 import { _plLocalUrlFor } from './pieces'
@@ -17,31 +18,42 @@ import { _plLocalUrlFor } from './pieces'
 const READING = '◌ 正在读取本机文件…'
 const UNREADABLE = '⚠️ 本机文件读取失败，请重新导入这个文件'
 
-/** Reads a song that lies in the database as one file. */
+/** Gives the entry its file, when the database holds it as one, and plays nothing. */
+export async function loadStored(item: PlaylistItem): Promise<'ready' | 'empty' | 'gone' | 'unreadable'> {
+  const key = item.idbKey
+  if (item.file || !key) return item.file ? 'ready' : 'gone'
+  let file: unknown
+  try {
+    file = await idbGet('files', key)
+  } catch {
+    return 'unreadable'
+  }
+  if (item.file) return 'ready'
+  item.idbKey = ''
+  if (!(file instanceof Blob)) return 'gone'
+  if (!file.size) return 'empty'
+  item.file = file as File
+  _bc(`hydrate idb size=${file.size}`)
+  return 'ready'
+}
+
+/** Plays a song that lies in the database as one file. */
 export async function _plHydrateIdb(i: number) {
   const item = _plItems[i]
   const key = item?.idbKey
   if (!key) return
   const request = playRequest()
-  setStatus(READING)
-  let file: unknown
-  try {
-    file = await idbGet('files', key)
-  } catch {
+  const big = _plBigSize(item) > _BIG_LOCAL_MIN
+  if (big) setStatus(READING)
+  const found = await loadStored(item)
+  if (found === 'unreadable') {
     setStatus(UNREADABLE)
     return
   }
-  item.idbKey = ''
-  if (!(file instanceof Blob) || !file.size) {
-    const why = file ? '⚠️ 本机文件是 0 字节（数据已损坏）' : '⚠️ 本机文件已不存在'
-    if (await elsewhere(item, 'idb empty', why)) playOn(item, request)
-    return
-  }
-  item.file = file as File
-  item.url = _plLocalUrlFor(item)
-  _bc(`hydrate idb size=${file.size}`)
+  const why = found === 'empty' ? '⚠️ 本机文件是 0 字节（数据已损坏）' : '⚠️ 本机文件已不存在'
+  if (found !== 'ready' && !(await elsewhere(item, key, 'idb empty', why))) return
   playOn(item, request)
-  if (Policy.bigFile === 'sw-stream') void toChunks(item, key, file as File)
+  if (big && item.file && Policy.bigFile === 'sw-stream') void toChunks(item, key, item.file)
 }
 
 /** An iPhone streams big songs from chunks only. */
@@ -73,16 +85,17 @@ export async function _plHydrateLf(i: number) {
     _bc(`hydrate lf size=${file.size}`)
   } else {
     item.lfKey = ''
-    if (!(await elsewhere(item, 'lf missing', '⚠️ 本机数据已损坏（分块缺失）'))) return
+    if (!(await elsewhere(item, key, 'lf missing', '⚠️ 本机数据已损坏（分块缺失）'))) return
   }
   playOn(item, request)
 }
 
 /** The bytes are gone. A song of a library streams from there; any other can only be imported again. */
-async function elsewhere(item: PlaylistItem, what: string, why: string) {
+async function elsewhere(item: PlaylistItem, key: string, what: string, why: string) {
   item.file = null
   if (!item.oid) {
-    item.bigLocalStub = true
+    if (_plBigSize(item) > _BIG_LOCAL_MIN) item.bigLocalStub = true
+    else item.opfKey = key // the next tap offers to import it again or to remove it
     setStatus(`${why}，请重新导入这个文件`)
     return false
   }

@@ -1,6 +1,7 @@
 import { idbGet } from '../core/db/db'
 import { _plKey, type PlaylistItem } from '../playback/list'
 import { _dlSegKey, _LF_SEG, _lfSegKey, _PL_SEG, sliceChunks } from './chunks'
+import { storedFile } from './hydrate'
 
 // Ways to learn about a song without ever loading or decoding it whole.
 
@@ -11,7 +12,8 @@ export async function _specBytes(
   b: number,
 ): Promise<Uint8Array<ArrayBuffer> | null> {
   try {
-    const { file, lfKey, url, size } = item
+    const { lfKey, url, size } = item
+    const file = item.file ?? (lfKey ? null : await storedFile(item))
     if (file) return a < Math.min(b, file.size) ? await joined([file.slice(a, b)]) : null
     const end = Math.min(b, size || b)
     if (lfKey) return await stored((i) => _lfSegKey(lfKey, i), _LF_SEG, a, end)

@@ -11,6 +11,7 @@ import { _BIG_LOCAL_MIN, _plBigSize } from './big_files'
 import { _lfStore, isWholeMeta } from './big_store'
 import { _lfMetaKey, _lfSegKey, chunkLength } from './chunks'
 import { _plLocalUrlFor } from './pieces'
+import { opfFile } from './private_store'
 
 // Stored songs come back at the start as entries without bytes. These read the bytes when such a song is played,
 // and then play it.
@@ -19,7 +20,7 @@ const READING = '◌ 正在读取本机文件…'
 const UNREADABLE = '⚠️ 本机文件读取失败，请重新导入这个文件'
 
 /** Gives the entry its file, when the database holds it as one, and plays nothing. */
-export async function loadStored(item: PlaylistItem): Promise<'ready' | 'empty' | 'gone' | 'unreadable'> {
+async function loadStored(item: PlaylistItem): Promise<'ready' | 'empty' | 'gone' | 'unreadable'> {
   const key = item.idbKey
   if (item.file || !key) return item.file ? 'ready' : 'gone'
   let file: unknown
@@ -105,10 +106,14 @@ async function elsewhere(item: PlaylistItem, key: string, what: string, why: str
   return true
 }
 
-/** The song's file, read from the database without playing it; null when it is not to be had. */
-export async function storedFile({ idbKey, lfKey, name }: PlaylistItem): Promise<File | null> {
+/** The song's file from wherever it is stored, without playing it; null when it is not to be had. */
+export async function storedFile({ idbKey, lfKey, opfKey, name }: PlaylistItem): Promise<File | null> {
   try {
-    const file = idbKey ? await idbGet('files', idbKey) : lfKey ? await fileOfChunks(lfKey, name) : null
+    const file = idbKey
+      ? await idbGet('files', idbKey)
+      : lfKey
+        ? await fileOfChunks(lfKey, name)
+        : opfKey && (await opfFile(opfKey))
     return file instanceof Blob && file.size ? (file as File) : null
   } catch {
     return null

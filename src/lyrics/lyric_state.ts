@@ -49,6 +49,7 @@ export function _lrcIdxAt(sec: number, lines: readonly LyricLine[] = lyrics.line
 export function startLyricState() {
   // Who reads along wants the screen to stay lit.
   hooks.lyricsShown = () => !lyrics.hidden
+  hooks.lyricArtist = () => lyrics.artist
   lyricsChanged.on(() => void _wakeSync())
   void _wakeSync()
 }

@@ -1,0 +1,17 @@
+import { _specSrc } from '../audio/spectrum_state'
+import { hooks } from '../core/hooks'
+import { playerAudio } from './element'
+import { _plIdx, currentItem } from './list'
+
+/** What operators see of the player. */
+export function startPlayerReport() {
+  hooks.reportPlaying = () => ({
+    playing: !playerAudio.paused && !playerAudio.ended,
+    song: currentItem()?.name ?? '',
+    spec: _specSrc,
+  })
+  hooks.reportPlayer = () => {
+    const { paused, currentTime, readyState, src } = playerAudio
+    return { index: _plIdx, paused, currentTime, readyState, src }
+  }
+}

@@ -36,13 +36,6 @@ export let _plRTAbort = ''
 
 export const chainBuilt = event('chainBuilt')
 
-declare module '../core/hooks' {
-  interface Hooks {
-    /** A crossfade moves the main gain now. */
-    crossfading(): boolean
-  }
-}
-
 /** Waits for the element's next "playing", at most once. */
 let waiting: AbortController | null = null
 
@@ -89,7 +82,7 @@ function build(el: HTMLAudioElement): boolean {
   if (!src) return false
   try {
     // An interrupted crossfade may have left it near 0.
-    if (!hooks.crossfading?.()) {
+    if (!hooks.crossfadeActive?.()) {
       main.gain.cancelScheduledValues(0)
       main.gain.value = 1
     }

@@ -51,10 +51,10 @@ test('only groups with rows are there; a fold stays as the user left it', async 
 test('a tap in a row reaches its only switch, unless the row answers it', () => {
   const flips = { nightBtn: vi.fn(), skipBadBtn: vi.fn(), spectrumBtn: vi.fn() }
   for (const [id, flip] of Object.entries(flips)) part(`#${id}`).onclick = flip
-  part('#skipBadRow').onclick = (e) => e.preventDefault()
+  part('#waveRow').onclick = (e) => e.preventDefault()
   for (const row of ['nightRow', 'skipBadRow', 'waveRow']) part(`#${row} span`).click()
   part('#nightBtn').click()
-  expect(Object.values(flips).map((flip) => flip.mock.calls.length)).toEqual([2, 0, 0])
+  expect(Object.values(flips).map((flip) => flip.mock.calls.length)).toEqual([2, 1, 0])
 })
 
 test('lifting the finger after a scroll flips no switch; the next tap does', () => {

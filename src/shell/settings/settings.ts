@@ -74,9 +74,10 @@ export function startSettings() {
  *  the click's default. */
 function onRowTap(e: MouseEvent) {
   const target = e.target as Element
-  if (e.defaultPrevented || target.closest('button, a, input, select, textarea, label')) return
-  const controls = target.closest('.row')?.querySelectorAll<HTMLElement>('button, a, input, select, textarea')
-  if (controls?.length === 1 && controls[0]?.role === 'switch') controls[0].click()
+  const control = ':is(button, a, input, select, textarea):not(.set-go)'
+  if (e.defaultPrevented || target.closest(`${control}, label`)) return
+  const controls = target.closest('.row')?.querySelectorAll<HTMLElement>(control)
+  if (controls?.length === 1 && controls[0]?.matches('[role=switch]')) controls[0].click()
 }
 
 const FOLDS = 'zv_setfold'

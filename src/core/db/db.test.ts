@@ -27,3 +27,13 @@ test('a write counts as stored only when its transaction has completed', async (
   await expect(write).rejects.toThrow()
   expect(await idbGet('meta', 'key')).toBeUndefined()
 })
+
+test('work that fails stores none of what it had begun', async () => {
+  await openDatabase()
+  const write = _idbReq('meta', 'readwrite', (store) => {
+    store.put('half', 'half').catch(() => {})
+    throw new Error('broken')
+  })
+  await expect(write).rejects.toThrow('broken')
+  expect(await idbGet('meta', 'half')).toBeUndefined()
+})

@@ -39,12 +39,21 @@ export async function openDatabase(): Promise<Database> {
 export async function _idbReq<T, Mode extends 'readonly' | 'readwrite'>(
   store: StoreName,
   mode: Mode,
-  work: (store: Store<Mode>) => Promise<T> | T,
+  run: (store: Store<Mode>) => Promise<T> | T,
 ): Promise<T> {
   if (!_idb) throw new Error('the database is not open')
   const tx = _idb.transaction(store, mode)
   // A request succeeds before its transaction does: a full disk may still undo it.
-  const [result] = await Promise.all([work(tx.store as unknown as Store<Mode>), tx.done])
+  const work = (async () => run(tx.store as unknown as Store<Mode>))()
+  // All or nothing: what a failing piece of work has already asked for is taken back.
+  work.catch(() => {
+    try {
+      tx.abort()
+    } catch {
+      // It has ended by itself.
+    }
+  })
+  const [result] = await Promise.all([work, tx.done])
   return result
 }
 
@@ -59,7 +68,9 @@ export const idbDelete = (store: StoreName, key: string): Promise<void> =>
 
 /** Deletes several keys, all or none. */
 export const idbDel = (store: StoreName, keys: readonly string[]): Promise<void> =>
-  _idbReq(store, 'readwrite', (s) => void Promise.all(keys.map((key) => s.delete(key))))
+  _idbReq(store, 'readwrite', async (s) => {
+    await Promise.all(keys.map((key) => s.delete(key)))
+  })
 
 /** The keys of a store in order; with a prefix, only those that begin with it. */
 export const idbKeys = (store: StoreName, prefix = ''): Promise<string[]> =>

@@ -51,6 +51,7 @@ test('finds the first real MP3 frame', () => {
     [[...tag, 0xff, 0xf3, 0x80, 0], { off: 30, br: 64_000, sr: 22_050, spf: 576, flen: 208 }],
     [[0xff, 0xe3, 0x18, 0], { off: 0, br: 8000, sr: 8000, spf: 576, flen: 72 }],
     [lies, null],
+    [[...new TextEncoder().encode('RIFF....WAVE'), 0xff, 0xfb, 0x90, 0], null],
   ]
   for (const [bytes, head] of cases) expect(mp3Frame(new Uint8Array(bytes))).toEqual(head)
 })

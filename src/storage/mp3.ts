@@ -20,6 +20,8 @@ export async function _mp3HeadInfo(item: PlaylistItem): Promise<Mp3Head | null> 
 /** The sniff itself: it judges the bytes, whatever the file is called. */
 export function mp3Frame(b: Uint8Array): Mp3Head['head'] | null {
   const at = (i: number) => b[i] ?? 0
+  // Sound of other kinds holds the same bit patterns by chance.
+  if (/^(RIFF|FORM|fLaC|OggS|....ftyp)/s.test(String.fromCharCode(...b.subarray(0, 8)))) return null
   let p = 0
   // A tag's size is stored in four bytes of 7 bits each.
   if (b.length > 10 && at(0) === 0x49 && at(1) === 0x44 && at(2) === 0x33)

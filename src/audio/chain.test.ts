@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { wav } from '../../test/wav'
 import { pageHidden, pageShown } from '../core/page_life'
 import { _plAudioEl, startElement } from '../playback/element'
+import { _plPause, startFades } from '../playback/fades'
 import { startBackground } from './background'
 import { _plEnsureRealtime, _plRebuildAnalyser, _rt, _rtSoundAlive, dropChain, startChain } from './chain'
 import { _plCloseAudioCtx, _plFreshAudioCtx, audioCtx, ensureAudioCtx } from './context'
@@ -12,6 +13,7 @@ import { _plToggleSpecSrc } from './spectrum_switch'
 
 startChain()
 startBackground()
+startFades()
 /** Sound takes its time on a busy machine. */
 const SLOW = { timeout: 6000 }
 const url = URL.createObjectURL(wav(30, 440))
@@ -110,4 +112,14 @@ test('a second click on the source switch wins over the first, which still tries
   await first
   expect(_specSrc).toBe('decode')
   await native()
+})
+
+test('a pause closes the output, and the next start opens it to the volume of that moment', async () => {
+  await linked()
+  _plPause()
+  await expect.poll(() => _plAudioEl().paused, SLOW).toBe(true)
+  expect(_volGain?.gain.value).toBeLessThan(0.001)
+  await _plAudioEl().play()
+  _setVolume(0.25, false) // in the middle of the fade
+  await expect.poll(() => _volGain?.gain.value, SLOW).toBeCloseTo(0.25, 3)
 })

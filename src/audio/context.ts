@@ -65,20 +65,16 @@ export function _plCloseAudioCtx() {
   _applyVolume()
 }
 
-const GESTURES = ['pointerdown', 'touchstart', 'touchend', 'click']
-let unlocking: AbortController | null = null
+let _ctxUnlocked = false
 
-/** Browsers let sound begin in a gesture only, and may refuse even that: each one tries, until a context has run. */
+/** Browsers let sound begin in a gesture only, and may refuse even that. Each one tries until a context has run; after
+ *  that it wakes the one that there is, should the platform have stopped it. */
 export async function _unlockAudioCtx() {
-  if (await ctxResumed()) unlocking?.abort()
+  if (_ctxUnlocked && (!audioCtx || audioCtx.state === 'running')) return
+  if (await ctxResumed()) _ctxUnlocked = true
 }
 
 export function startAudioContext() {
-  unlocking = new AbortController()
-  for (const type of GESTURES)
-    document.addEventListener(type, _unlockAudioCtx, {
-      capture: true,
-      passive: true,
-      signal: unlocking.signal,
-    })
+  for (const type of ['pointerdown', 'touchstart', 'touchend', 'click'])
+    document.addEventListener(type, _unlockAudioCtx, { capture: true, passive: true })
 }

@@ -65,9 +65,17 @@ export const chainVolume = () => (_rt && _volGain?.context === _rt.ctx ? _volGai
 /** Moves a gain to another value, from where it is and whatever was planned for it. Only an approach is free of
  *  clicks when it comes in the middle of another one: a line would have to begin at a value that the audio thread has
  *  left already. `seconds` is when a thousandth of the way is left. */
-export function glide({ gain, context }: GainNode, to: number, seconds: number) {
+export function glide({ gain, context }: GainNode, to: number, seconds: number, delay = 0) {
   gain.cancelScheduledValues(context.currentTime)
-  gain.setTargetAtTime(to, context.currentTime, seconds / 7)
+  gain.setTargetAtTime(to, context.currentTime + delay, seconds / 7)
+}
+
+/** Lets a song that starts be heard; false when it plays natively. Its first samples come a moment after the element
+ *  says that it plays: a gain that has risen by then would make them a click. */
+export function raiseOutput(seconds: number): boolean {
+  const gain = chainVolume()
+  if (gain) glide(gain, _zvVolume, seconds, 0.05)
+  return !!gain
 }
 
 export function _applyVolume() {
@@ -126,8 +134,7 @@ export function disarmFadeIn() {
 function fadeIn(seconds: number) {
   clearTimeout(safetyTimer)
   _zvFadeInArmed = false
-  const gain = chainVolume()
-  if (gain) glide(gain, _zvVolume, seconds)
+  raiseOutput(seconds)
 }
 
 export function startOutput() {

@@ -2,6 +2,7 @@ import { deleteDB } from 'idb'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { _idb, idbGet, idbKeys, idbPut, openDatabase } from '../core/db/db'
 import { IDB_NAME } from '../core/db/schema'
+import { _dialogClose, _zvDialogEl } from '../core/dialog/dialog'
 import { startStatus } from '../core/status/status'
 import { _plItems, _plKey, setItems } from '../playback/list'
 import { _dlCacheMap } from './download_state'
@@ -98,9 +99,9 @@ test('every song comes back from where its bytes are, in the order of the list; 
   expect(_plItems[4]).toMatchObject({ oid: '7', lib: 'home', file: { size: 4 * MIB } })
   expect(_dlCacheMap.get('begonnen|20000000')).toEqual({ status: 'partial', bytes: 4 * MIB, size: 20000000 })
   expect(await idbGet('meta', 'lf:ohne Eintrag: 1|40000000')).toMatchObject({ size: 40000000, chunks: 5 })
-  expect(status()).toBe(
-    '● 已恢复上次曲库：8 首（点左下角 ♪ 即可播放）；另有 1 首上次没来得及存完，请重新导入',
-  )
+  expect(status()).toBe('● 已恢复上次曲库：8 首（点左下角 ♪ 即可播放）')
+  expect(_zvDialogEl?.textContent).toMatch(/有 1 首歌上次没存完\s*「abgebrochen」/)
+  _dialogClose()
   await vi.waitFor(async () =>
     expect((await idbKeys('files')).filter((key) => /gelöscht|\.s0|kaputt/.test(key))).toEqual([]),
   )
@@ -108,7 +109,7 @@ test('every song comes back from where its bytes are, in the order of the list; 
 
   // What was cut off is told once, and makes room at the start after.
   await restart()
-  expect(status()).toBe('● 已恢复上次曲库：8 首（点左下角 ♪ 即可播放）')
+  expect([_plItems.length, _zvDialogEl]).toEqual([8, null])
   await vi.waitFor(async () =>
     expect((await idbKeys('files')).filter((key) => key.includes('abgebrochen'))).toEqual([]),
   )

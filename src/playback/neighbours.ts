@@ -8,3 +8,19 @@ export const _plOnlineList: OnlineItem[] = []
 export async function _plPlayOnline(_row: OnlineItem, _auto = false) {}
 export const _zvPlayUrl = (src: string) => src
 export function _plCloudResumePartial(_item: PlaylistItem) {}
+
+/** A library that the user has registered. */
+export interface LibraryEntry {
+  id: string
+  name: string
+  url: string
+  official: boolean
+  code?: string
+}
+export const LIBS: LibraryEntry[] = []
+export const LIB_ACTIVE = 'official'
+export const _libById = (id: string) => LIBS.find((lib) => lib.id === id) ?? null
+export const _libDispName = (lib: LibraryEntry | null) => lib?.name ?? ''
+export const _plSrcBlocked = (_item: PlaylistItem | OnlineItem) => false
+export async function _plCloudDownload(_row: OnlineItem) {}
+export async function _plOnlineFetch(_force = false, _background = false) {}

@@ -21,7 +21,7 @@ import { _opfEvictToBudget, _opfList, _opfReady, _opfRemove, _opfWriteAll, opfFi
 
 /** Phones never join more than this in memory. */
 const _PL_BIG_LIMIT = 48 * 1024 ** 2
-const _PL_RETRY_MAX = 4
+export const _PL_RETRY_MAX = 4
 const _PL_RETRY_DELAY = 12_000
 const YIELD_MS = 800
 /** Tags at the end may be missing. */

@@ -1,0 +1,53 @@
+import { clamp } from '../core/text'
+import { _plCurKeys } from './list_state'
+import { listDrawn, listEl, listRows } from './render'
+import { tapRow } from './row_tap'
+
+// The list by keyboard: one Tab leads to the row that was used last, the arrows, Home and End to the others. Space
+// stays with the page: it pauses.
+
+/** The row that had the focus last. */
+let _plKbKey = ''
+
+/** One row is a stop of the Tab key: the one last used, else the playing one, else the first in the page. */
+function _plRovingSync() {
+  const all = [...listEl().querySelectorAll<HTMLElement>('.pl-item')]
+  const stop = all.find((el) => el.dataset.key === _plKbKey) ?? all.find((el) => el.ariaCurrent) ?? all[0]
+  for (const el of all) {
+    const tabIndex = el === stop ? 0 : -1
+    if (el.tabIndex !== tabIndex) el.tabIndex = tabIndex
+  }
+}
+
+function onKey(e: KeyboardEvent) {
+  const list = listEl()
+  const el = e.target as HTMLElement
+  if (e.ctrlKey || e.metaKey || e.altKey || !(el === list || el.matches('.pl-item'))) return
+  // A row that was scrolled out of the page has left the focus to the list.
+  const at = listRows.rowOf(el)?.index ?? _plCurKeys.indexOf(_plKbKey)
+  const last = _plCurKeys.length - 1
+  const to = { ArrowUp: at - 1, ArrowDown: at + 1, Home: 0, End: last, Enter: at }[e.key]
+  if (to === undefined || last < 0) return
+  e.preventDefault()
+  e.stopPropagation()
+  const row = listRows.reveal(clamp(to, 0, last))
+  if (e.key === 'Enter') row?.click()
+  else row?.focus({ preventScroll: true })
+}
+
+export function startListKeys() {
+  const list = listEl()
+  list.addEventListener('keydown', onKey)
+  list.addEventListener('focusin', (e) => {
+    const { key } = (e.target as HTMLElement).dataset
+    if (!key) return
+    _plKbKey = key
+    _plRovingSync()
+  })
+  list.addEventListener('click', (e) => {
+    const el = (e.target as Element).closest<HTMLElement>('.pl-item')
+    const hit = el && listRows.rowOf(el)
+    if (hit) tapRow(el, hit.row)
+  })
+  listDrawn.on(_plRovingSync)
+}

@@ -1,0 +1,66 @@
+import { event } from '../core/events'
+import { storedJson } from '../core/store'
+import { isRecord } from '../core/text'
+
+// What the pieces of the song list share: tabs, rows, search, selection and reordering all go by it.
+
+export const TABS = ['all', 'recent', 'liked', 'online'] as const
+export type Tab = (typeof TABS)[number]
+
+/** The tab that the list shows. A tap on a tab button changes it. */
+export let _plTab: Tab = 'all'
+export function setTab(tab: Tab) {
+  _plTab = tab
+}
+
+/** The search text as typed, and in lower case; '' for no search. */
+export let _plQueryRaw = ''
+export let _plQuery = ''
+export function setQuery(text: string) {
+  _plQueryRaw = text.trim()
+  _plQuery = _plQueryRaw.toLowerCase()
+}
+
+/** Keys of the songs in the list, in the order shown. */
+export let _plCurKeys: readonly string[] = []
+export function setCurKeys(keys: readonly string[]) {
+  _plCurKeys = keys
+}
+
+/** Taps select songs instead of playing them. */
+export let _plSelMode = false
+export const _plSelected = new Set<string>()
+/** The mode, the selection, or the songs that it can reach are different. */
+export const selectionChanged = event('selectionChanged')
+/** Leaving the mode forgets the selection. */
+export function setSelMode(on: boolean) {
+  _plSelMode = on
+  if (!on) _plSelected.clear()
+  selectionChanged()
+}
+
+/** A row is in the user's hand: the list keeps still until it is dropped. */
+export let _plDragging = false
+export function setDragging(on: boolean) {
+  _plDragging = on
+}
+
+/** Keys in the order that the user gave a tab. Songs that came later follow those. */
+export const _plOrder: Partial<Record<Tab, string[]>> = {}
+
+export function startListState() {
+  const saved = storedJson<Record<string, unknown>>('zelvo_pl_order', {}, isRecord)
+  for (const tab of TABS) if (Array.isArray(saved[tab])) _plOrder[tab] = saved[tab].map(String)
+}
+
+/** A tab's songs in the user's order, if there is one. */
+export function _plSortByOrder<T>(items: readonly T[], tab: Tab, keyOf: (item: T) => string): T[] {
+  const order = _plOrder[tab]
+  if (!order?.length) return [...items]
+  const places = new Map(order.map((key, i) => [key, i]))
+  const place = (item: T) => places.get(keyOf(item)) ?? order.length
+  return items
+    .map((item) => [place(item), item] as const)
+    .sort(([a], [b]) => a - b)
+    .map(([, item]) => item)
+}

@@ -1,0 +1,57 @@
+import { copyOf } from '../core/markup'
+import { _plIsLiked } from '../playback/favourites'
+import { _plIdx, _plKey, currentItem } from '../playback/list'
+import { _plSrcBlocked } from '../playback/neighbours'
+import { _zvCountOf, _zvRecentMode } from '../playback/statistics'
+import { _plNextMarkKey } from '../playback/transport'
+import { _dlCacheMap } from '../storage/download_state'
+import { _plSelected, _plSelMode, _plTab } from './list_state'
+import { _plCover, _plSizeEl, _plTextBlock } from './row'
+import type { ViewRow } from './views'
+
+/** The song that carries the mark of the next one. */
+let nextKey = ''
+/** Looked up once for all rows of a drawing. */
+export function markNext() {
+  nextKey = _plNextMarkKey()
+}
+
+/** The element of a row. What a tap does is in `row_tap`. */
+export function _plMakeRow({ it, idx, cloud }: ViewRow) {
+  const el = copyOf('plRowMarkup', '.pl-item')
+  const key = _plKey(it)
+  const current = currentItem()
+  const active = cloud ? !!current && key === _plKey(current) : idx === _plIdx
+  const blocked = _plSrcBlocked(it)
+
+  el.dataset.key = key
+  if (cloud) el.dataset.cloud = '1'
+  el.classList.toggle('active', active)
+  el.classList.toggle('blocked', blocked)
+  if (active) el.setAttribute('aria-current', 'true')
+  if (_plSelMode) {
+    el.classList.toggle('picked', _plSelected.has(key))
+    el.append(copyOf('plRowMarkup', '.pl-chk'))
+  }
+  el.append(_plCover(it, active, _plIsLiked(it)), _plTextBlock(it, !!cloud))
+
+  const badge = (text: string) => {
+    const one = copyOf('plRowMarkup', '.pl-partial')
+    one.textContent = one.title = text
+    el.append(one)
+  }
+  if (!cloud && !active && !_plSelMode && key === nextKey) el.append(copyOf('plRowMarkup', '.pl-next'))
+  const end = _plSizeEl(it, !!cloud)
+  if (end) el.append(end)
+  const plays = _plTab === 'recent' && _zvRecentMode === 'top' && _zvCountOf(key)
+  if (plays) badge(`🔥 ${plays} 次`)
+  if (blocked) badge(`⛔ 来源曲库已断开${cloud ? '' : '（未缓存完）'}`)
+  if (!cloud && it.partial) badge(`🕓 已缓存 ${cachedPercent(key)}%`)
+  return el
+}
+
+function cachedPercent(key: string) {
+  const state = _dlCacheMap.get(key)
+  if (state?.status !== 'partial' || !state.size) return 0
+  return Math.min(100, Math.round((state.bytes / state.size) * 100))
+}

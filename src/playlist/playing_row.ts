@@ -1,0 +1,117 @@
+import { features } from '../audio/features'
+import { setText } from '../core/controls'
+import { copyOf } from '../core/markup'
+import { clamp } from '../core/text'
+import { __zvDur } from '../playback/durations'
+import { _plAudioEl } from '../playback/element'
+import { songLength, songTime } from '../playback/position'
+import { _plSelMode, _plTab } from './list_state'
+import { panelOpen, panelToggled } from './panel/panel'
+import { listDrawn, listEl } from './render'
+
+// What lives on the row of the song that plays: its tempo, the time that is left, and a title that slides when it is
+// too long.
+
+const TICK_MS = 1000
+const BPM_GRACE_MS = 4000
+const SAMPLES = 6
+
+const playingRow = () => listEl().querySelector<HTMLElement>('.pl-item.active')
+const cell = (row: HTMLElement, name: string) => row.querySelector<HTMLElement>(`.${name}`)
+
+/** The row that carries the tempo, the last readings, and since when they have been no tempo (0: they are one). */
+let bpm = { key: '', readings: [] as number[], lostAt: 0 }
+
+/** The middle of the last readings: the detector jumps at times. */
+export function _plBpmMedian(readings: number[], reading: number) {
+  readings.push(reading)
+  if (readings.length > SAMPLES) readings.shift()
+  return [...readings].sort((a, b) => a - b)[readings.length >> 1] as number
+}
+
+export function _plBpmSync() {
+  const row = playingRow()
+  const key = row?.dataset.key ?? ''
+  if (key !== bpm.key) bpm = { key, readings: [], lostAt: 0 }
+  if (!row) return
+  const chip = cell(row, 'pl-bpm')
+  if (!(features.bpm >= 60 && features.bpm <= 200)) {
+    // The detector has gaps of a second or two.
+    bpm.lostAt ||= performance.now()
+    if (performance.now() - bpm.lostAt > BPM_GRACE_MS) chip?.remove()
+    return
+  }
+  bpm.lostAt = 0
+  const shown = chip ?? copyOf('plRowMarkup', '.pl-bpm')
+  setText(cell(shown, 'bpm-n'), String(Math.round(_plBpmMedian(bpm.readings, features.bpm))))
+  if (!chip) row.insertBefore(shown, cell(row, 'pl-size'))
+}
+
+/** The line along the row's lower edge, and the time that is left in place of the length. */
+export function _plCdPaint() {
+  const row = playingRow()
+  const length = songLength()
+  const at = songTime()
+  if (!row || _plSelMode || !(length > 0) || !Number.isFinite(at)) return
+  const { paused, ended } = _plAudioEl()
+  let line = cell(row, 'pl-row-prog')
+  if (!line) {
+    line = copyOf('plRowMarkup', '.pl-row-prog')
+    row.append(line)
+  }
+  line.style.width = `${(clamp(at / length, 0, 1) * 100).toFixed(2)}%`
+  line.style.opacity = paused ? '0.4' : '1'
+
+  const end = cell(row, 'pl-size')
+  if (!end || row.dataset.cloud || _plTab === 'online') return // downloads are told there
+  const total = __zvDur.mmss(length)
+  if (paused || ended) {
+    if (!end.textContent?.startsWith('−')) return
+    end.textContent = total
+    end.title = '时长'
+    end.classList.remove('cd-soon')
+    return
+  }
+  const rest = Math.max(0, length - at)
+  if (rest < 0.6) return // the next song takes over
+  setText(end, `−${__zvDur.mmss(Math.floor(rest))} / ${total}`)
+  end.title = '剩余 / 总长（播完自动切下一首）'
+  delete end.dataset.durMiss
+  end.classList.toggle('cd-soon', rest <= 15)
+}
+
+let sliding: HTMLElement | null = null
+
+export function _plNameMarquee() {
+  const row = playingRow()
+  const name = row && cell(row, 'pl-name')
+  sliding?.classList.remove('mq')
+  sliding = null
+  if (!name || matchMedia('(prefers-reduced-motion: reduce)').matches) return
+  const hidden = name.scrollWidth - name.clientWidth
+  if (hidden <= 24) return
+  name.style.setProperty('--mq-dx', `${-hidden}px`)
+  name.style.setProperty('--mq-dur', `${clamp((hidden / 26) * 1.5 + 2.6, 6, 16).toFixed(2)}s`)
+  name.classList.add('mq')
+  sliding = name
+}
+
+export function startPlayingRow() {
+  const tick = () => {
+    _plBpmSync()
+    _plCdPaint()
+  }
+  let timer = 0
+  panelToggled.on(() => {
+    clearInterval(timer)
+    if (panelOpen()) timer = window.setInterval(tick, TICK_MS)
+  })
+  let known: HTMLElement | null = null
+  listDrawn.on(() => {
+    tick()
+    const row = playingRow()
+    if (row !== known) _plNameMarquee()
+    known = row
+  })
+  addEventListener('resize', _plNameMarquee)
+}

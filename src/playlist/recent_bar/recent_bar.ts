@@ -1,0 +1,38 @@
+import { _zvDialog } from '../../core/dialog/dialog'
+import { copyOf, part } from '../../core/markup'
+import { setStatus } from '../../core/status/status'
+import { _plRecentKeys, _plSaveRecent } from '../../playback/favourites'
+import { _zvCountSetMode, _zvPlayCounts, _zvRecentMode, clearPlayCounts } from '../../playback/statistics'
+
+/** The tools above the recent plays: newest first or most played first, and an end to the record. */
+export function recentBar() {
+  const bar = copyOf('plRecentMarkup')
+  for (const button of bar.querySelectorAll<HTMLElement>('[data-mode]')) {
+    const mode = button.dataset.mode as string
+    const on = mode === _zvRecentMode
+    button.classList.toggle('on', on)
+    button.setAttribute('aria-pressed', String(on))
+    button.onclick = () => mode !== _zvRecentMode && _zvCountSetMode(mode)
+  }
+  part('.plist-tool-clear', bar).onclick = _plRecentClearAsk
+  return bar
+}
+
+function _plRecentClearAsk() {
+  if (!_plRecentKeys.length && !Object.keys(_zvPlayCounts).length)
+    return setStatus('● 还没有播放记录，不用清')
+  _zvDialog(
+    '🧹 清空播放记录？',
+    `会清掉「最近」的 ${_plRecentKeys.length} 首记录，以及「最常」和播放统计里的次数。\n\n` +
+      '歌单、喜欢、歌曲文件都不会动；正在播放的歌也不受影响。',
+    ['清空记录', '取消'],
+    [_plRecentClearNow],
+  )
+}
+
+export function _plRecentClearNow() {
+  _plRecentKeys.length = 0
+  _plSaveRecent()
+  clearPlayCounts()
+  setStatus('● 播放记录已清空（歌单、收藏未动）')
+}

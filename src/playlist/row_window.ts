@@ -1,0 +1,124 @@
+/** A list of any length, of whose rows only those in sight are in the page, and some around them. */
+export interface RowWindow<T> {
+  /** Takes the list's place among the children of the scrolling element. */
+  readonly body: HTMLElement
+  /** Shows these rows. Elements that would look the same stay, with their focus and what is pressed.
+   *  `scrollTo`: where the list then stands; by default it stays where it is. */
+  draw(rows: readonly T[], scrollTo?: number): void
+  /** After a scroll or a change of size. Tells whether rows came or went. */
+  fill(): boolean
+  /** The row that an element lies in. */
+  rowOf(el: Element): { row: T; index: number } | undefined
+  /** Scrolls to a row, as little as possible or until it stands in the middle, and returns its element. */
+  reveal(index: number, middle?: boolean): HTMLElement | undefined
+}
+
+/** Up to here all rows are in the page: the browser's own search finds them. */
+const WHOLE = 120
+/** Rows on each side that a fast finger may reach before the next frame. */
+const AROUND = 14
+/** So many come and go together. */
+const STEP = 6
+
+/** All rows must be equally high. */
+export function rowWindow<T>(list: HTMLElement, make: (row: T) => HTMLElement): RowWindow<T> {
+  const body = document.createElement('div')
+  body.className = 'pl-rows'
+  const looks = new WeakMap<Element, string>()
+  let rows: readonly T[] = []
+  /** The rows in the page, and the index of the first. */
+  let els: HTMLElement[] = []
+  let from = 0
+  let pitch = 0
+
+  const build = (index: number) => {
+    const el = make(rows[index] as T)
+    looks.set(el, el.outerHTML)
+    el.setAttribute('aria-posinset', String(index + 1))
+    return number(el)
+  }
+  const number = (el: HTMLElement) => {
+    el.setAttribute('aria-setsize', String(rows.length))
+    return el
+  }
+  const drop = (gone: HTMLElement[]) => {
+    for (const el of gone) {
+      // The keys go on from the list itself.
+      if (el.contains(document.activeElement)) list.focus({ preventScroll: true })
+      el.remove()
+    }
+  }
+  const wanted = () => {
+    if (rows.length <= WHOLE) return [0, rows.length] as const
+    const top = list.scrollTop - body.offsetTop
+    const first = Math.floor(top / pitch / STEP) * STEP - AROUND
+    const last = Math.ceil((top + list.clientHeight) / pitch / STEP) * STEP + AROUND
+    return [Math.min(Math.max(0, first), rows.length), Math.max(0, Math.min(rows.length, last))] as const
+  }
+
+  function fill() {
+    const [first, end] = wanted()
+    if (first === from && end === from + els.length) return false
+    if (first >= from + els.length || end <= from) {
+      drop(els)
+      els = []
+      from = first
+    }
+    if (from < first) {
+      drop(els.splice(0, first - from))
+      from = first
+    }
+    if (from + els.length > end) drop(els.splice(end - from))
+    const before = Array.from({ length: from - first }, (_, i) => build(first + i))
+    const after = Array.from({ length: end - from - els.length }, (_, i) => build(from + els.length + i))
+    body.prepend(...before)
+    body.append(...after)
+    els = [...before, ...els, ...after]
+    from = first
+    body.style.paddingTop = `${from * pitch}px`
+    return true
+  }
+
+  function draw(next: readonly T[], scrollTo?: number) {
+    rows = next
+    if (els.length > rows.length - from) drop(els.splice(Math.max(0, rows.length - from)))
+    if (!els.length) from = 0
+    if (rows.length && !els.length) {
+      els = [build(0)]
+      body.append(...els)
+    }
+    pitch = els[0]?.offsetHeight || pitch || 62
+    body.style.height = `${rows.length * pitch}px`
+    if (scrollTo !== undefined) list.scrollTop = scrollTo
+    const [first, end] = wanted()
+    els = els.map((old, i) => {
+      const index = from + i
+      if (index < first || index >= end) return old // leaves with `fill`
+      const fresh = build(index)
+      if (looks.get(old) === looks.get(fresh)) return number(old)
+      const focused = old.contains(document.activeElement)
+      old.replaceWith(fresh)
+      if (focused) fresh.focus({ preventScroll: true })
+      return fresh
+    })
+    fill()
+  }
+
+  return {
+    body,
+    draw,
+    fill,
+    rowOf(el) {
+      const index = from + els.findIndex((row) => row.contains(el))
+      return index < from ? undefined : { row: rows[index] as T, index }
+    },
+    reveal(index, middle) {
+      const top = body.offsetTop + index * pitch
+      const room = list.clientHeight - pitch
+      if (middle) list.scrollTop = top - room / 2
+      else list.scrollTop = Math.min(top, Math.max(list.scrollTop, top - room))
+      fill()
+      return els[index - from]
+    },
+  }
+}

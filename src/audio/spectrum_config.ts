@@ -1,6 +1,9 @@
+import { event } from '../core/events'
 import { _LITE_GFX } from '../core/platform/platform'
-import { store, storedJson, storeJson } from '../core/store'
-import { clamp } from '../core/text'
+import { setStatus } from '../core/status/status'
+import { store, stored, storedJson, storeJson } from '../core/store'
+import { clamp, isRecord } from '../core/text'
+import { playStateChanged } from '../playback/events'
 import { _plRebuildAnalyser, _rt } from './chain'
 
 const KEY = 'zv_speccfg'
@@ -96,14 +99,40 @@ export const _specCfg: SpectrumConfig = { ..._SPEC_DEFAULT }
 /** `avOffMs` in seconds. */
 export let _avOffSec = 0
 
+/** Another shape, or another scene of the shape "custom", was chosen. */
+export const shapeChanged = event('shapeChanged')
+const shapeNow = () => `${_specCfg.shape} ${_specCfg.vizId}`
+let shapeSaved = ''
+
 export function startSpectrumConfig() {
-  const kept = storedJson<Partial<SpectrumConfig>>(KEY, {}, (value) => !!value && typeof value === 'object')
-  Object.assign(_specCfg, _SPEC_DEFAULT, kept)
+  Object.assign(_specCfg, _SPEC_DEFAULT, storedJson<Partial<SpectrumConfig>>(KEY, {}, isRecord))
+  shapeSaved = shapeNow()
   if (_LITE_GFX && _specCfg.frameRate > 45) _specCfg.frameRate = 45
+  dropOldOffset()
   _avOffSec = (_specCfg.avOffMs || 0) / 1000
 }
 
-export const _specSave = () => void storeJson(KEY, _specCfg)
+export function _specSave() {
+  storeJson(KEY, _specCfg)
+  if (shapeSaved === shapeNow()) return
+  shapeSaved = shapeNow()
+  shapeChanged()
+}
+
+/** Offsets of earlier versions make the picture lag. One is dropped, a single time, and the next play tells. */
+function dropOldOffset() {
+  if (stored('zv_avoff_reset') !== null) return
+  store('zv_avoff_reset', '1')
+  if (!Number.parseFloat(stored('zv_avoff') ?? '')) return
+  store('zv_avoff', '0')
+  _specCfg.avOffMs = 0
+  _specSave()
+  const off = playStateChanged.on((plays) => {
+    if (!plays) return
+    off()
+    setTimeout(() => setStatus('⏱ 已重置音画校准为 0ms（旧值会让画面滞后），节奏应已对齐'), 300)
+  })
+}
 
 /** Brings a changed key to where it acts, for the few that are not read at every frame. */
 export function _specApply(key: keyof SpectrumConfig) {

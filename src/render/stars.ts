@@ -1,0 +1,272 @@
+import { DPR, H, laidOut, W } from '../core/layout/layout'
+import { _LITE_GFX } from '../core/platform/platform'
+import { clamp } from '../core/text'
+import { _skinCfg } from '../skins/skin_config'
+import { ctx } from './loop'
+
+// The sky: fixed stars that twinkle and drift a little, and stars that fly out of the middle towards the viewer.
+// Both are laid out from one seed, so the sky looks the same at every start.
+
+const STAR_COUNT = _LITE_GFX ? 240 : 520
+const BG_STAR_COUNT = _LITE_GFX ? 260 : 560
+const SEED = 1337
+/** Nearer than this a flying star has passed. */
+const PASSED = 0.12
+const FASTEST = 2
+
+interface WarpStar {
+  x: number
+  y: number
+  /** 1 is farthest; `pz` is where it was a frame ago, and where its streak begins. */
+  z: number
+  pz: number
+  size: number
+  tw: number
+  warm: boolean
+  /** Colours of the streak, and of the core that near stars show. */
+  line: string
+  core: string
+}
+interface BgStar {
+  nx: number
+  ny: number
+  /** How much it moves with the drift. */
+  depth: number
+  tw: number
+  twSpeed: number
+  phase: number
+  sprite: HTMLCanvasElement
+  /** Half the side of the square that the sprite fills. */
+  half: number
+}
+
+export let STARS: WarpStar[] = []
+export let BG_STARS: BgStar[] = []
+/** Raised with every new layout: what was drawn from the old one is stale. */
+let layout = 0
+
+export function startStars() {
+  initStars()
+  laidOut.on(({ resized }) => resized && initStars())
+}
+
+/** Mulberry32 */
+function seeded(seed: number) {
+  let state = seed
+  return () => {
+    state = (state + 0x6d2b79f5) | 0
+    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
+    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 4294967296
+  }
+}
+
+/** The order of the draws makes the sky what it is. */
+export function initStars() {
+  const draw = seeded(SEED)
+  layout++
+  STARS = Array.from({ length: STAR_COUNT }, () => {
+    const warm = draw() < 0.08
+    const z = 0.1 + 0.9 * draw()
+    const [x, y] = [draw() - 0.5, draw() - 0.5]
+    const size = 0.4 + draw() * draw() * 2.6
+    const tw = 0.5 + 0.5 * draw()
+    return { x, y, z, pz: z, size, tw, warm, ...colours(warm, draw()) }
+  })
+  BG_STARS = Array.from({ length: BG_STAR_COUNT }, () => {
+    const warm = draw() < 0.08
+    const [nx, ny] = [draw(), draw()]
+    const size = 0.25 + draw() * draw() * 1.9
+    const [depth, tw, twSpeed, phase] = [0.6 + 0.6 * draw(), 0.35 + 0.5 * draw(), 0.4 + 1.8 * draw(), draw()]
+    const hue = warm ? 10 + 20 * draw() : 205 + 35 * draw()
+    const { cv, r } = getBgStarSprite(hue, warm, size > 1.1)
+    return { nx, ny, depth, tw, twSpeed, phase: 2 * Math.PI * phase, sprite: cv, half: (size / CORE) * r }
+  })
+}
+
+/** Whole degrees: a few dozen texts, which the browser then knows. */
+function colours(warm: boolean, share: number) {
+  const hue = Math.round(warm ? 10 + 20 * share : 200 + 40 * share)
+  return { line: `hsl(${hue},${warm ? 70 : 50}%,90%)`, core: `hsl(${hue},${warm ? 60 : 45}%,96%)` }
+}
+
+// The flight
+
+export const _warpSpeed = () => Math.min(FASTEST, _skinCfg.meteorSpeed || 0)
+
+/** Weaker devices draw all stars in four strokes: cold and warm ones, far and near. */
+const STROKES = [
+  { style: 'rgba(110,180,255,0.26)', width: 0.9 },
+  { style: 'rgba(255,170,110,0.26)', width: 0.9 },
+  { style: 'rgba(150,210,255,0.95)', width: 1.8 },
+  { style: 'rgba(255,195,130,0.95)', width: 1.8 },
+]
+
+/** Moves the flying stars and draws them. Wants additive composition. */
+export function drawWarpSky(dt: number) {
+  const step = _warpSpeed() * Math.max(dt, 0.0001)
+  ctx.lineCap = 'round'
+  if (_LITE_GFX) drawBatched(step)
+  else {
+    for (const star of STARS) if (fly(star, step)) drawStreak(star)
+    ctx.globalAlpha = 1
+  }
+}
+
+/** False when the star has just passed; it begins anew, far away. */
+function fly(star: WarpStar, step: number) {
+  star.pz = star.z
+  star.z -= step
+  if (star.z > PASSED) return true
+  const warm = Math.random() < 0.08
+  star.x = Math.random() - 0.5
+  star.y = Math.random() - 0.5
+  star.z = star.pz = 1
+  star.size = 0.4 + Math.random() * Math.random() * 2.6
+  star.warm = warm
+  Object.assign(star, colours(warm, Math.random()))
+  return false
+}
+
+const focus = () => 0.9 * Math.max(W, H)
+
+function trace({ x, y, z, pz }: WarpStar) {
+  const f = focus()
+  ctx.moveTo(W / 2 + (x * f) / pz, H / 2 + (y * f) / pz)
+  ctx.lineTo(W / 2 + (x * f) / z, H / 2 + (y * f) / z)
+}
+
+function drawStreak(star: WarpStar) {
+  const near = 1 - star.z
+  const bright = (0.12 + 0.88 * near) * star.tw
+  const width = 0.4 + near * 1.7 * star.size
+  ctx.globalAlpha = 0.9 * bright
+  ctx.strokeStyle = star.line
+  ctx.lineWidth = width
+  ctx.beginPath()
+  trace(star)
+  ctx.stroke()
+  if (star.z >= 0.4) return
+  const f = focus()
+  ctx.globalAlpha = bright
+  ctx.fillStyle = star.core
+  ctx.beginPath()
+  ctx.arc(W / 2 + (star.x * f) / star.z, H / 2 + (star.y * f) / star.z, 0.55 * width, 0, 2 * Math.PI)
+  ctx.fill()
+}
+
+function drawBatched(step: number) {
+  for (const star of STARS) fly(star, step)
+  STROKES.forEach(({ style, width }, group) => {
+    ctx.strokeStyle = style
+    ctx.lineWidth = width
+    ctx.beginPath()
+    // A star that has just passed begins at its end, where nothing shows.
+    for (const star of STARS)
+      if (star.pz > star.z || !step) if ((star.warm ? 1 : 0) + (star.z < 0.5 ? 2 : 0) === group) trace(star)
+    ctx.stroke()
+  })
+}
+
+// The fixed stars
+
+/** Radius of a sprite's core, and of the halo around it. */
+const CORE = 8
+const HALO = 24
+const sprites = new Map<string, { cv: HTMLCanvasElement; r: number }>()
+
+/** Star pictures, one for every six degrees of hue. */
+export function getBgStarSprite(hue: number, warm: boolean, halo: boolean) {
+  const shade = Math.round(hue / 6) * 6
+  const key = `${shade}|${halo ? 1 : 0}`
+  const known = sprites.get(key)
+  if (known) return known
+  const r = halo ? HALO : CORE
+  const cv = document.createElement('canvas')
+  cv.width = cv.height = 2 * (r + 2)
+  const pen = cv.getContext('2d') as CanvasRenderingContext2D
+  const disc = (radius: number, colour: string) => {
+    pen.fillStyle = colour
+    pen.beginPath()
+    pen.arc(r + 2, r + 2, radius, 0, 2 * Math.PI)
+    pen.fill()
+  }
+  if (halo) disc(HALO, `hsla(${shade},${warm ? 60 : 45}%,80%,0.14)`)
+  disc(CORE, `hsl(${shade},${warm ? 70 : 35}%,92%)`)
+  const sprite = { cv, r }
+  sprites.set(key, sprite)
+  return sprite
+}
+
+/** The sky drifts as if the camera swayed a little. */
+const driftX = (now: number) => Math.sin(0.2 * now) * 0.012 * W
+const driftY = (now: number) => Math.cos(0.14 * now) * 0.015 * H
+
+export function drawBgStars(now: number) {
+  ctx.globalCompositeOperation = 'source-over'
+  if (_LITE_GFX) drawBaked(now)
+  else drawStars(ctx, now, driftX(now), driftY(now))
+  ctx.globalAlpha = 1
+}
+
+function drawStars(pen: CanvasRenderingContext2D, now: number, x: number, y: number) {
+  for (const { nx, ny, depth, tw, twSpeed, phase, sprite, half } of BG_STARS) {
+    pen.globalAlpha = clamp(tw * (0.45 + 0.55 * Math.sin(now * twSpeed + phase)) * 0.8, 0, 1)
+    pen.drawImage(sprite, nx * W + x * depth - half, ny * H + y * depth - half, 2 * half, 2 * half)
+  }
+}
+
+// Weaker devices draw the fixed stars into a picture, now and then, and fade from the last one to the next.
+
+const REBAKE_SEC = 2.5
+const FADE_SEC = 1
+
+interface Baked {
+  cur: HTMLCanvasElement
+  /** Fades out, and takes the next picture. */
+  prev: HTMLCanvasElement
+  at: number
+  fades: boolean
+}
+/** One for the main picture and one for the strip above a sheet, by what they were made for. */
+const baked = new Map<string, Baked>()
+
+function newCanvas() {
+  const cv = document.createElement('canvas')
+  cv.width = Math.max(1, Math.round(W * DPR))
+  cv.height = Math.max(1, Math.round(H * DPR))
+  return cv
+}
+
+function bake(cv: HTMLCanvasElement, now: number) {
+  const pen = cv.getContext('2d') as CanvasRenderingContext2D
+  pen.setTransform(DPR, 0, 0, DPR, 0, 0)
+  pen.clearRect(0, 0, W, H)
+  drawStars(pen, now, 0, 0)
+}
+
+function bakedNow(now: number): Baked {
+  const key = `${Math.round(W)} ${Math.round(H)} ${layout} ${DPR}`
+  let pair = baked.get(key)
+  if (!pair) {
+    if (baked.size === 2) baked.delete(baked.keys().next().value as string)
+    pair = { cur: newCanvas(), prev: newCanvas(), at: now, fades: false }
+    baked.set(key, pair)
+    bake(pair.cur, now)
+  } else if (now - pair.at >= REBAKE_SEC) {
+    Object.assign(pair, { cur: pair.prev, prev: pair.cur, at: now, fades: true })
+    bake(pair.cur, now)
+  }
+  return pair
+}
+
+function drawBaked(now: number) {
+  const pair = bakedNow(now)
+  // A little larger than the screen, so that the drift never shows an edge.
+  const [x, y, w, h] = [driftX(now) - 0.025 * W, driftY(now) - 0.025 * H, 1.05 * W, 1.05 * H]
+  const shown = pair.fades ? Math.min(1, (now - pair.at) / FADE_SEC) : 1
+  ctx.globalAlpha = 1
+  if (shown < 1) ctx.drawImage(pair.prev, x, y, w, h)
+  ctx.globalAlpha = shown
+  ctx.drawImage(pair.cur, x, y, w, h)
+}

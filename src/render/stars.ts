@@ -128,12 +128,14 @@ function fly(star: WarpStar, step: number) {
   return false
 }
 
-const focus = () => 0.9 * Math.max(W, H)
-
-function trace({ x, y, z, pz }: WarpStar) {
-  const f = focus()
-  ctx.moveTo(W / 2 + (x * f) / pz, H / 2 + (y * f) / pz)
-  ctx.lineTo(W / 2 + (x * f) / z, H / 2 + (y * f) / z)
+/** The way of a star since the last frame, as a line of that width. It begins where the round end of the last line
+ *  stopped: the trail keeps the old lines, and where two overlap they would shine like beads on a string. */
+function trace({ x, y, z, pz }: WarpStar, width: number) {
+  const focus = 0.9 * Math.max(W, H)
+  const way = Math.hypot(x, y) * (focus / z - focus / pz)
+  const from = focus / pz + (way ? Math.min(1, (0.75 * width) / way) * (focus / z - focus / pz) : 0)
+  ctx.moveTo(W / 2 + x * from, H / 2 + y * from)
+  ctx.lineTo(W / 2 + (x * focus) / z, H / 2 + (y * focus) / z)
 }
 
 function drawStreak(star: WarpStar) {
@@ -144,15 +146,13 @@ function drawStreak(star: WarpStar) {
   ctx.strokeStyle = star.line
   ctx.lineWidth = width
   ctx.beginPath()
-  trace(star)
+  trace(star, width)
   ctx.stroke()
   if (star.z >= 0.4) return
-  const f = focus()
   ctx.globalAlpha = bright
-  ctx.fillStyle = star.core
-  ctx.beginPath()
-  ctx.arc(W / 2 + (star.x * f) / star.z, H / 2 + (star.y * f) / star.z, 0.55 * width, 0, 2 * Math.PI)
-  ctx.fill()
+  ctx.strokeStyle = star.core
+  ctx.lineWidth = width / 2
+  ctx.stroke()
 }
 
 function drawBatched(step: number) {
@@ -161,9 +161,10 @@ function drawBatched(step: number) {
     ctx.strokeStyle = style
     ctx.lineWidth = width
     ctx.beginPath()
-    // A star that has just passed begins at its end, where nothing shows.
-    for (const star of STARS)
-      if (star.pz > star.z || !step) if ((star.warm ? 1 : 0) + (star.z < 0.5 ? 2 : 0) === group) trace(star)
+    for (const star of STARS) {
+      const passed = step > 0 && star.z === star.pz
+      if (!passed && group === (star.warm ? 1 : 0) + (star.z < 0.5 ? 2 : 0)) trace(star, width)
+    }
     ctx.stroke()
   })
 }
@@ -185,13 +186,18 @@ export function getBgStarSprite(hue: number, warm: boolean, halo: boolean) {
   const cv = document.createElement('canvas')
   cv.width = cv.height = 2 * (r + 2)
   const pen = cv.getContext('2d') as CanvasRenderingContext2D
-  const disc = (radius: number, colour: string) => {
-    pen.fillStyle = colour
+  const disc = (radius: number, fill: string | CanvasGradient) => {
+    pen.fillStyle = fill
     pen.beginPath()
     pen.arc(r + 2, r + 2, radius, 0, 2 * Math.PI)
     pen.fill()
   }
-  if (halo) disc(HALO, `hsla(${shade},${warm ? 60 : 45}%,80%,0.14)`)
+  if (halo) {
+    const glow = pen.createRadialGradient(r + 2, r + 2, CORE, r + 2, r + 2, HALO)
+    glow.addColorStop(0, `hsla(${shade},${warm ? 60 : 45}%,80%,0.14)`)
+    glow.addColorStop(1, `hsla(${shade},${warm ? 60 : 45}%,80%,0)`)
+    disc(HALO, glow)
+  }
   disc(CORE, `hsl(${shade},${warm ? 70 : 35}%,92%)`)
   const sprite = { cv, r }
   sprites.set(key, sprite)

@@ -149,17 +149,18 @@ const unstorable = new WeakSet<PlaylistItem>()
 
 /** What must be done before the song can take over: true while that is under way. */
 function storeFirst(item: PlaylistItem, request: PlayRequest): boolean {
-  const { file, name, partial, lfKey } = item
+  const { file, partial, lfKey } = item
   if (ONLY_STREAMS && file && !partial && !lfKey && _plBigFile(item) && !unstorable.has(item)) {
     void toChunks(item, file, request)
     return true
   }
   chooseStream(item)
   if (!_plIsBigLocal(item) || item._big || item._bigFail) return false
-  setStatus('◌ 正在准备大文件…')
+  const slow = setTimeout(setStatus, 400, '◌ 正在准备大文件…')
   const ready = (ok: boolean) => {
+    clearTimeout(slow)
     item._bigFail = !ok
-    if (!playOn(item, request)) _runLog('play', `${name} prepared too late`)
+    playOn(item, request)
   }
   _plBigPrepare(item).then(ready, () => ready(false))
   return true

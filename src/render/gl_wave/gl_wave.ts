@@ -1,0 +1,211 @@
+import { features } from '../../audio/features'
+import { _specCfg, _specSave, shapeChanged } from '../../audio/spectrum_config'
+import { _spectrumOn } from '../../audio/spectrum_state'
+import { paintSwitch, setText, showRows } from '../../core/controls'
+import { fault } from '../../core/events'
+import { hooks } from '../../core/hooks'
+import { layerOpened } from '../../core/layers'
+import { DPR, foreground, H, W } from '../../core/layout/layout'
+import { _LITE_GFX } from '../../core/platform/platform'
+import { setStatus } from '../../core/status/status'
+import { _camZ } from '../beat_camera'
+import { ctx, t } from '../loop'
+import { hueBase } from '../palette'
+import { mirrorBands, mirrorGlow, rises } from '../shapes/mirror'
+import { _fxResize, type Gpu, makeGpu, type Target } from './gpu'
+import { _FX_N, _fxRibbon, _fxSample, ribbons } from './ribbons'
+
+// The mirror wave, drawn by the graphics processor on a canvas of its own. Whenever that is not possible, the canvas
+// hides, and the same frame is drawn in 2D:
+//
+//   not built ──first frame──► works ◄──restored, or switched off and on──┐
+//        └────────no WebGL───────┴──context lost, a frame failed──► dead ─┘
+
+declare module '../../core/hooks' {
+  interface Hooks {
+    /** A broadcast copies the page's canvases; this one cannot be read between two frames. */
+    liveCapture(): boolean
+    /** A finger moves the song's position: the wave stands still for it. */
+    dragSeeking(): boolean
+  }
+}
+
+/** What is left of the glow in the next frame. */
+const TRAIL = 0.84
+
+let gpu: Gpu | null = null
+let dead = false
+let watched = false
+const core = ribbons()
+const glow = ribbons()
+const ys = new Float32Array(_FX_N)
+const place = { left: 0, right: 0, zoom: 1 }
+
+const layer = () => document.getElementById('specFx') as HTMLCanvasElement | null
+
+export const _specGpuOn = () => _specCfg.gpu !== false
+export const _fxUsable = () =>
+  !dead && !_LITE_GFX && _specGpuOn() && _specCfg.shape === 'mirror' && !!foreground && !hooks.liveCapture?.()
+/** The layer takes the next frame: no 2D glow is needed. */
+export const _fxWillDraw = () => _spectrumOn && _fxUsable() && !hooks.dragSeeking?.()
+
+let shown = false
+function show(on: boolean) {
+  if (shown === on) return
+  shown = on
+  const canvas = layer()
+  if (canvas) canvas.style.display = on ? 'block' : 'none'
+}
+
+/** Draws the frame, or tells that it must be drawn in 2D. */
+export function _fxDrawFrame() {
+  // The shape is wanted on another surface; the picture itself stays as it is.
+  if (ctx !== foreground?.ctx) return false
+  if (!_fxWillDraw()) {
+    show(false)
+    return false
+  }
+  try {
+    const ready = _fxInit()
+    if (!ready) return false
+    if (ready.gl.isContextLost()) throw new Error('context lost')
+    _fxResize(ready, Math.round(W * DPR), Math.round(H * DPR))
+    buildLines()
+    paint(ready)
+    show(true)
+    return true
+  } catch (error) {
+    die(error)
+    return false
+  }
+}
+
+function die(why: unknown) {
+  if (!dead) fault('gl_wave', why)
+  dead = true
+  gpu = null
+  show(false)
+}
+
+/** The graphics processor, made ready once; null where there is none. */
+export function _fxInit() {
+  const canvas = layer()
+  if (gpu || dead || !canvas) return gpu
+  try {
+    gpu = makeGpu(canvas)
+  } catch (error) {
+    die(error)
+  }
+  if (gpu && !watched) {
+    watched = true
+    canvas.addEventListener('webglcontextlost', (e) => {
+      e.preventDefault() // else it never comes back
+      die('context lost')
+      _renderSpecGpuBtn()
+    })
+    canvas.addEventListener('webglcontextrestored', () => {
+      rebuild()
+      _renderSpecGpuBtn()
+    })
+  }
+  return gpu
+}
+function rebuild() {
+  dead = false
+  gpu = null
+  return _fxInit()
+}
+
+function buildLines() {
+  core.end = glow.end = 0
+  place.left = W * _specCfg.marginX
+  place.right = W - place.left
+  place.zoom = _camZ
+  const middle = H * _specCfg.centerY
+  const base = hueBase() + 30 * t
+  for (const band of mirrorBands()) {
+    if (!rises(band)) continue
+    const { from, to, amp, width, span } = band
+    const hue = base + band.hue
+    for (const side of [-amp, amp]) {
+      for (let i = 0; i < _FX_N; i++)
+        ys[i] = middle + side * _fxSample(features.spec, from, to, i / (_FX_N - 1))
+      _fxRibbon(core, ys, place, width * 0.5, hue, span, 0.62)
+      _fxRibbon(glow, ys, place, Math.max(0.9, width * 0.85), hue, span, 0.95)
+    }
+  }
+}
+
+function paint(to: Gpu) {
+  const { gl, canvas, width, height } = to
+  const [before, now, fresh, spare] = to.targets as [Target, Target, Target, Target]
+
+  to.onto(fresh, width, height)
+  to.clear()
+  to.blend(gl.SRC_ALPHA)
+  to.draw(glow)
+  to.blend(null)
+  const step = Math.max(0.6, 0.16 * mirrorGlow())
+  to.onto(spare, width, height)
+  to.blur(fresh, step / width, 0)
+  to.onto(fresh, width, height)
+  to.blur(spare, 0, step / height)
+
+  to.onto(now, width, height)
+  to.copy(before, TRAIL)
+  to.blend(gl.ONE)
+  to.copy(fresh, 1)
+
+  to.onto(null, canvas.width, canvas.height)
+  to.clear()
+  to.copy(now, 1)
+  // Where lines cross they cover one another: added up, the middle would be white.
+  to.blend(gl.SRC_ALPHA, gl.ONE_MINUS_SRC_ALPHA)
+  to.draw(core)
+  to.blend(null)
+  to.targets = [now, before, fresh, spare]
+}
+
+// The switch in the settings
+
+export function _specGpuSet(on: boolean, silent = false) {
+  if (on === _specGpuOn()) return true
+  const works = !on || !!(dead || !gpu ? rebuild() : gpu)
+  _specCfg.gpu = on && works
+  _specSave()
+  if (!on) show(false)
+  _renderSpecGpuBtn()
+  if (silent) return works
+  if (!works) setStatus('⚠️ 本机显卡不可用，已用 2D 兼容渲染')
+  else setStatus(on ? '⚡ 已切到 GPU 渲染（更省电、线条更顺）' : '🎨 已切到 2D 兼容渲染（更稳，线条略钝）')
+  return works
+}
+
+export function _renderSpecGpuBtn() {
+  const btn = document.getElementById('specGpuBtn')
+  const on = _specGpuOn()
+  paintSwitch(btn, on)
+  const state = hooks.liveCapture?.() ? '直播中 · 自动 2D' : dead ? '已回退 · 2D' : 'GPU · 省电'
+  setText(document.getElementById('specGpuVal'), on ? state : '2D · 兼容')
+  if (!btn) return
+  const hints = [
+    on
+      ? '开：显卡渲染音浪，省电、线条更顺滑；弱显卡/画面花屏时关掉改用 2D'
+      : '关：2D 兼容渲染（老设备最稳）；点一下改回 GPU 省电渲染',
+  ]
+  if (_specCfg.shape !== 'mirror')
+    hints.push('当前波形形态（柱状/环形/自定义）只能走 2D，切回镜像波形后 GPU 才生效')
+  if (on && dead) hints.push('显卡上下文已丢失，已自动用 2D；把本开关关掉再打开即可重试')
+  btn.title = [...hints, '手机直播期间自动切 2D'].join('。')
+}
+
+export function startGlWave() {
+  if (_LITE_GFX) return
+  document.getElementById('specGpuBtn')?.addEventListener('click', () => _specGpuSet(!_specGpuOn()))
+  shapeChanged.on(_renderSpecGpuBtn)
+  layerOpened.on((id) => {
+    if (id === 'settingsPanel') _renderSpecGpuBtn()
+  })
+  showRows('specGpuRow')
+  _renderSpecGpuBtn()
+}

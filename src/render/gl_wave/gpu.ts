@@ -1,0 +1,160 @@
+import { CORNER, type Ribbons } from './ribbons'
+
+// What the layer needs of WebGL: three programs, and surfaces to draw on that can be read again.
+
+const FLAT = `
+attribute vec2 place; attribute vec4 color; varying vec4 c;
+void main() { c = color; gl_Position = vec4(place, 0., 1.); }`
+const COLORED = `
+precision mediump float; varying vec4 c;
+void main() { gl_FragColor = c; }`
+const FULL = `
+attribute vec2 place; varying vec2 uv;
+void main() { uv = place * .5 + .5; gl_Position = vec4(place, 0., 1.); }`
+/** With 8 bits a channel, the last light would never fade: what is rounded is rounded down. */
+const COPY = `
+precision mediump float; varying vec2 uv; uniform sampler2D from; uniform float factor;
+void main() { gl_FragColor = texture2D(from, uv) * factor - step(factor, .99) * .002; }`
+/** A Gaussian over nine pixels: between two of them, one reading gives both. */
+const BLUR = `
+precision mediump float; varying vec2 uv; uniform sampler2D from; uniform vec2 way;
+vec4 at(float far) { return texture2D(from, uv + way * far) + texture2D(from, uv - way * far); }
+void main() { gl_FragColor = .227027027 * texture2D(from, uv) + .3162162162 * at(1.3846153846) + .0702702703 * at(3.2307692308); }`
+
+export interface Target {
+  texture: WebGLTexture
+  buffer: WebGLFramebuffer
+}
+export type Gpu = ReturnType<typeof makeGpu>
+
+/** Throws when the browser has no WebGL, or its driver refuses the programs. */
+export function makeGpu(canvas: HTMLCanvasElement) {
+  const wish: WebGLContextAttributes = {
+    alpha: false,
+    antialias: false,
+    depth: false,
+    stencil: false,
+    premultipliedAlpha: false,
+    preserveDrawingBuffer: false, // keeping it costs phones a copy of the screen in every frame
+    powerPreference: 'high-performance',
+  }
+  const gl = (canvas.getContext('webgl', wish) ??
+    canvas.getContext('experimental-webgl', wish)) as WebGLRenderingContext | null
+  if (!gl || gl.isContextLost()) throw new Error('no WebGL')
+
+  const wave = program(gl, FLAT, COLORED)
+  const copy = program(gl, FULL, COPY)
+  const blur = program(gl, FULL, BLUR)
+  const factor = gl.getUniformLocation(copy, 'factor')
+  const way = gl.getUniformLocation(blur, 'way')
+  const full = gl.createBuffer()
+  gl.bindBuffer(gl.ARRAY_BUFFER, full)
+  gl.bufferData(gl.ARRAY_BUFFER, new Float32Array([-1, -1, 1, -1, -1, 1, 1, 1]), gl.STATIC_DRAW)
+  const lines = gl.createBuffer()
+  // Place 0 is always on; colours come from the ribbons only.
+  gl.enableVertexAttribArray(0)
+
+  const fill = ({ texture }: Target) => {
+    gl.disableVertexAttribArray(1)
+    gl.bindBuffer(gl.ARRAY_BUFFER, full)
+    gl.vertexAttribPointer(0, 2, gl.FLOAT, false, 0, 0)
+    gl.bindTexture(gl.TEXTURE_2D, texture)
+    gl.drawArrays(gl.TRIANGLE_STRIP, 0, 4)
+  }
+
+  return {
+    gl,
+    canvas,
+    /** The glow of the frames before and of this one, of this one alone, and one more to blur it. All half as wide and
+     *  high as the canvas. */
+    targets: [] as Target[],
+    width: 0,
+    height: 0,
+
+    /** Draws on a target, or on the canvas. */
+    onto(target: Target | null, width: number, height: number) {
+      gl.bindFramebuffer(gl.FRAMEBUFFER, target?.buffer ?? null)
+      gl.viewport(0, 0, width, height)
+    },
+    clear() {
+      gl.clearColor(0, 0, 0, 1)
+      gl.clear(gl.COLOR_BUFFER_BIT)
+    },
+    copy(from: Target, by: number) {
+      gl.useProgram(copy)
+      gl.uniform1f(factor, by)
+      fill(from)
+    },
+    blur(from: Target, x: number, y: number) {
+      gl.useProgram(blur)
+      gl.uniform2f(way, x, y)
+      fill(from)
+    },
+    draw({ corners, end }: Ribbons) {
+      if (!end) return
+      gl.useProgram(wave)
+      gl.bindBuffer(gl.ARRAY_BUFFER, lines)
+      gl.bufferData(gl.ARRAY_BUFFER, corners.subarray(0, end), gl.DYNAMIC_DRAW)
+      gl.enableVertexAttribArray(1)
+      gl.vertexAttribPointer(0, 2, gl.FLOAT, false, CORNER * 4, 0)
+      gl.vertexAttribPointer(1, 4, gl.FLOAT, false, CORNER * 4, 8)
+      gl.drawArrays(gl.TRIANGLES, 0, end / CORNER)
+    },
+    /** How what is drawn joins what is there. */
+    blend(source: number | null, rest: number = gl.ONE) {
+      if (source === null) return gl.disable(gl.BLEND)
+      gl.enable(gl.BLEND)
+      gl.blendFunc(source, rest)
+    },
+  }
+}
+
+function program(gl: WebGLRenderingContext, vertex: string, fragment: string) {
+  const made = gl.createProgram()
+  for (const [kind, text] of [
+    [gl.VERTEX_SHADER, vertex],
+    [gl.FRAGMENT_SHADER, fragment],
+  ] as const) {
+    const shader = gl.createShader(kind)
+    if (!shader) throw new Error('no shader')
+    gl.shaderSource(shader, text)
+    gl.compileShader(shader)
+    if (!gl.getShaderParameter(shader, gl.COMPILE_STATUS))
+      throw new Error(gl.getShaderInfoLog(shader) || 'shader')
+    gl.attachShader(made, shader)
+  }
+  gl.bindAttribLocation(made, 0, 'place')
+  gl.bindAttribLocation(made, 1, 'color')
+  gl.linkProgram(made)
+  if (!gl.getProgramParameter(made, gl.LINK_STATUS)) throw new Error(gl.getProgramInfoLog(made) || 'link')
+  return made
+}
+
+function target(gl: WebGLRenderingContext, width: number, height: number): Target {
+  const texture = gl.createTexture()
+  const buffer = gl.createFramebuffer()
+  gl.bindTexture(gl.TEXTURE_2D, texture)
+  gl.texImage2D(gl.TEXTURE_2D, 0, gl.RGBA, width, height, 0, gl.RGBA, gl.UNSIGNED_BYTE, null)
+  for (const name of [gl.TEXTURE_MIN_FILTER, gl.TEXTURE_MAG_FILTER])
+    gl.texParameteri(gl.TEXTURE_2D, name, gl.LINEAR)
+  for (const name of [gl.TEXTURE_WRAP_S, gl.TEXTURE_WRAP_T])
+    gl.texParameteri(gl.TEXTURE_2D, name, gl.CLAMP_TO_EDGE)
+  gl.bindFramebuffer(gl.FRAMEBUFFER, buffer)
+  gl.framebufferTexture2D(gl.FRAMEBUFFER, gl.COLOR_ATTACHMENT0, gl.TEXTURE_2D, texture, 0)
+  return { texture, buffer }
+}
+
+/** Fits canvas and targets to the picture. New targets are black. */
+export function _fxResize(gpu: Gpu, width: number, height: number) {
+  const { gl, canvas } = gpu
+  if (gpu.targets.length && canvas.width === width && canvas.height === height) return
+  canvas.width = width
+  canvas.height = height
+  for (const { texture, buffer } of gpu.targets) {
+    gl.deleteFramebuffer(buffer)
+    gl.deleteTexture(texture)
+  }
+  gpu.width = Math.max(1, width >> 1)
+  gpu.height = Math.max(1, height >> 1)
+  gpu.targets = Array.from({ length: 4 }, () => target(gl, gpu.width, gpu.height))
+}

@@ -1,0 +1,67 @@
+import { H, W } from '../../core/layout/layout'
+import { _LITE_GFX } from '../../core/platform/platform'
+import { hsla } from '../../core/text'
+import { ctx } from '../loop'
+import { _wvBin, disc, glowDisc, TURN, type Wave } from './wave'
+
+const RIBBONS = _LITE_GFX ? 3 : 5
+const STRANDS = _LITE_GFX ? 3 : 5
+const DUST = _LITE_GFX ? 16 : 34
+const SLICES = 24
+
+/** Curtains of light that the bands lift, an orb that breathes, and dust that glitters with the treble. */
+export function drawAurora({ hue: base, bass, treble, gate, sec }: Wave) {
+  ctx.save()
+  ctx.globalCompositeOperation = 'lighter'
+  ctx.lineCap = 'round'
+  const step = Math.max(14, W / 54)
+
+  for (let k = 0; k < RIBBONS; k++) {
+    const hue = base + 38 * k
+    const high = H * (0.045 + 0.1 * bass) * (0.72 + 0.55 * gate)
+    const light = ctx.createLinearGradient(0, 0.08 * H, 0, 0.96 * H)
+    light.addColorStop(0, hsla(hue, 95, 72, 0))
+    light.addColorStop(0.42, hsla(hue, 96, 64, 0.13 + 0.1 * gate))
+    light.addColorStop(1, hsla(hue + 40, 96, 56, 0))
+    ctx.strokeStyle = light
+
+    const phase = sec * (0.32 + 0.07 * k) + 1.73 * k
+    const curtain = (u: number) =>
+      H * (0.28 + 0.11 * k) +
+      high * (Math.sin(TURN * u * (1.05 + 0.22 * k) + phase) + 0.55 * Math.sin(TURN * u * 0.43 - 0.6 * phase))
+    const along = (y: (u: number) => number) => {
+      ctx.beginPath()
+      for (let x = 0; x <= W + step; x += step) ctx.lineTo(x, y(x / W))
+      ctx.stroke()
+    }
+
+    for (let j = 0; j < STRANDS; j++) {
+      const off = j - (STRANDS - 1) / 2
+      const weight = 1 - Math.abs(off) / STRANDS
+      ctx.globalAlpha = 0.55 + 0.45 * weight
+      ctx.lineWidth = H * (0.0055 + 0.0035 * j)
+      along((u) => {
+        const v = gate * _wvBin(Math.min(SLICES - 1, Math.floor(SLICES * u)), SLICES)
+        return curtain(u) + off * 0.013 * H + (v - 0.35) * 0.05 * H * weight
+      })
+    }
+    ctx.globalAlpha = 0.55
+    ctx.lineWidth = H * (0.024 + 0.01 * (k % 3))
+    along(curtain)
+    ctx.globalAlpha = 1
+  }
+
+  glowDisc(W / 2, 0.52 * H, H * (0.09 + 0.24 * bass), [
+    [0, hsla(base, 100, 84, 0.16 + 0.18 * gate)],
+    [0.55, hsla(base + 30, 100, 64, 0.06)],
+  ])
+
+  for (let i = 0; i < DUST; i++) {
+    const x = (0.5 + 0.5 * Math.sin(127.1 * i) + 0.025 * Math.sin(0.06 * sec + i) + 1) % 1
+    const y = (0.5 + 0.5 * Math.cos(311.7 * i) + 0.02 * Math.cos(0.045 * sec + 1.3 * i) + 1) % 1
+    const twinkle = Math.max(0, Math.sin(sec * (0.7 + 0.23 * (i % 5)) + i))
+    ctx.fillStyle = hsla(base + ((17 * i) % 300), 100, 88, 0.06 + 0.42 * twinkle * (0.35 + treble))
+    disc(x * W, y * H, 1.1 + 2.4 * treble)
+  }
+  ctx.restore()
+}

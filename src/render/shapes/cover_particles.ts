@@ -1,0 +1,146 @@
+import { _specCfg } from '../../audio/spectrum_config'
+import { hooks } from '../../core/hooks'
+import { H, W } from '../../core/layout/layout'
+import { _LITE_GFX, _TOUCH_DEV } from '../../core/platform/platform'
+import { hsla } from '../../core/text'
+import { ctx } from '../loop'
+import { glowDisc, type Wave } from './wave'
+
+declare module '../../core/hooks' {
+  interface Hooks {
+    /** The playing song's cover as a data address, empty without one. */
+    coverData(): string
+  }
+}
+
+/** Points along each side of the cover, and the size of one. */
+const GRID = _LITE_GFX ? 48 : _TOUCH_DEV ? 64 : 88
+const DOT = _LITE_GFX ? 1.35 : _TOUCH_DEV ? 1.7 : 2.1
+/** The cover's side, in units of the space in which it turns, and how far away one looks at it. */
+const PLANE = 4.8
+const EYE = 3.4
+
+interface Point {
+  x: number
+  y: number
+  color: string
+}
+let points: Point[] | null = null
+/** What tells the wanted cover from others. */
+let wanted = ''
+let loading = ''
+/** Each point on the screen: its centre and its side, 0 when it is not seen. */
+const xs = new Float32Array(GRID * GRID)
+const ys = new Float32Array(GRID * GRID)
+const sides = new Float32Array(GRID * GRID)
+
+/** Asks for the points of the playing song's cover. Those of the one before stay until they are there. */
+export function _cpEnsure() {
+  const src = hooks.coverData?.() ?? ''
+  const name = src && `${src.length}:${src.slice(-48)}`
+  if (name === wanted) return
+  wanted = name
+  if (!name) points = null
+  else if (loading !== name) void load(src, name)
+}
+
+async function load(src: string, name: string) {
+  loading = name
+  const image = new Image()
+  image.src = src
+  const sampled = await image.decode().then(
+    () => _cpSampleImage(image, GRID),
+    () => null,
+  )
+  if (loading === name) loading = ''
+  if (sampled && wanted === name) points = sampled
+}
+
+/** A point for each pixel of the shrunken picture that is neither clear nor black; null if it may not be read. */
+export function _cpSampleImage(image: CanvasImageSource, n: number) {
+  const canvas = document.createElement('canvas')
+  canvas.width = canvas.height = n
+  const small = canvas.getContext('2d', { willReadFrequently: true })
+  if (!small) return null
+  small.drawImage(image, 0, 0, n, n)
+  let data: Uint8ClampedArray
+  try {
+    data = small.getImageData(0, 0, n, n).data
+  } catch {
+    return null
+  }
+  const found: Point[] = []
+  for (let i = 0; i < n * n; i++) {
+    let [r, g, b, a] = data.subarray(i * 4, i * 4 + 4) as unknown as [number, number, number, number]
+    a /= 255
+    const light = (0.299 * r + 0.587 * g + 0.114 * b) / 255
+    if (a < 0.05 || light < 0.025) continue
+    let alpha = Math.min(1, 0.42 + 0.58 * light) * a
+    if (light < 0.115) {
+      // Dark parts would leave holes.
+      alpha = (0.34 + 3.2 * light) * a
+      r = Math.min(255, 1.7 * r + 30)
+      g = Math.min(255, 1.7 * g + 24)
+      b = Math.min(255, 1.7 * b + 34)
+    }
+    found.push({
+      x: ((i % n) / (n - 1) - 0.5) * PLANE,
+      y: (Math.floor(i / n) / (n - 1) - 0.5) * PLANE,
+      color: `rgba(${Math.trunc(r)},${Math.trunc(g)},${Math.trunc(b)},${alpha.toFixed(3)})`,
+    })
+  }
+  return found
+}
+
+/** The cover as a cloud of points that turns from side to side and ripples with the music. */
+export function drawCoverParticles(wave: Wave) {
+  _cpEnsure()
+  ctx.save()
+  ctx.globalCompositeOperation = 'lighter'
+  // Half-way between the screen's middle and the set centre.
+  const cy = H * (0.25 + 0.5 * _specCfg.centerY)
+  if (points) drawPoints(points, cy, wave)
+  else drawNebula(cy, wave)
+  ctx.restore()
+}
+
+const CLOUDS = [
+  { x: -0.14, y: -0.1, size: 1, hue: 276 },
+  { x: 0.17, y: 0.05, size: 0.84, hue: 330 },
+  { x: -0.04, y: 0.18, size: 0.7, hue: 208 },
+]
+function drawNebula(cy: number, { cx, size: side, bass, gate }: Wave) {
+  for (const { x, y, size, hue } of CLOUDS)
+    glowDisc(cx + W * x, cy + H * y, side * (0.3 + 0.09 * bass) * size, [
+      [0, hsla(hue, 92, 66, 0.15 + 0.1 * gate)],
+      [0.48, hsla(hue + 16, 94, 58, 0.08)],
+    ])
+}
+
+function drawPoints(cloud: Point[], cy: number, { cx, size, bass, mid, treble, gate, sec }: Wave) {
+  const unit = (0.72 * size) / PLANE
+  const yaw = 0.38 * Math.sin(0.17 * sec) + 0.16
+  const [sin, cos] = [Math.sin(yaw), Math.cos(yaw)]
+  const deep = (0.42 * bass + 0.55 * mid + 0.18 * treble) * (1 + 1.6 * bass) * 1.6
+  const gain = Math.min(4.95, 1.05 + 2.4 * bass + 1.3 * gate)
+
+  cloud.forEach(({ x, y }, i) => {
+    const ripple = Math.sin(2.1 * x + 1.5 * sec) * 0.055 * (0.5 + bass)
+    const z = ripple + Math.sin(3.3 * x + 2.6 * y + 2.1 * sec) * 0.05 * deep
+    const far = EYE - (x * sin + z * cos)
+    const near = 2.35 / far
+    xs[i] = cx + (x * cos - z * sin) * unit * near * 1.7
+    ys[i] = cy + (y + Math.sin(2.4 * y + 1.1 * sec) * 0.03 * (0.4 + mid)) * unit * near * 1.7
+    sides[i] = far < 0.55 ? 0 : Math.min(7, Math.max(0.55, DOT * near * 2 * gain))
+  })
+  const square = (i: number, scale: number) => {
+    const side = (sides[i] as number) * scale
+    if (side > 0.5) ctx.fillRect((xs[i] as number) - side / 2, (ys[i] as number) - side / 2, side, side)
+  }
+  ctx.fillStyle = `rgba(255,246,255,${(0.045 + 0.05 * gate).toFixed(3)})`
+  for (let i = 0; i < cloud.length; i++) square(i, 2.65)
+  cloud.forEach(({ color }, i) => {
+    ctx.fillStyle = color
+    square(i, 1)
+  })
+}

@@ -1,0 +1,49 @@
+import { features } from '../../audio/features'
+import { _specCfg } from '../../audio/spectrum_config'
+import { _spectrumOn } from '../../audio/spectrum_state'
+import { DPR, glow, H, W } from '../../core/layout/layout'
+import { _LITE_GFX } from '../../core/platform/platform'
+import { ctx, drawOn } from '../loop'
+import { drawShape } from './shapes'
+
+// The shape is drawn a second time, small, onto a surface that fades slowly. Laid under the sharp shape, it is a
+// thick light that trails behind whatever moves.
+
+/** The small surface's pixels for one of the screen, along each side. */
+const SCALE = 0.5
+/** What each frame takes from the light of those before. */
+const FADE = 'rgba(0,0,0,0.16)'
+/** Frames of silence after which nothing is left of it. */
+const FADED = 45
+
+/** A shadow's blur is given in pixels, whatever the scale: shapes multiply it by this. */
+export let _shapeScale = 1
+let quiet = 0
+
+export function _glowAccum() {
+  if (_LITE_GFX || _specCfg.shape === 'custom') return
+  const sounds = _spectrumOn && features.bass + features.mid + features.treble >= 0.004
+  quiet = sounds ? 0 : quiet + 1
+  if (quiet > FADED) return
+  _shapeScale = SCALE
+  try {
+    drawOn(glow.ctx, addShape)
+  } finally {
+    _shapeScale = 1
+  }
+  ctx.save()
+  ctx.globalCompositeOperation = 'lighter'
+  ctx.drawImage(glow.canvas, 0, 0, W, H)
+  ctx.restore()
+}
+
+function addShape() {
+  ctx.setTransform(SCALE * DPR, 0, 0, SCALE * DPR, 0, 0)
+  ctx.globalAlpha = 1
+  ctx.shadowBlur = 0
+  ctx.globalCompositeOperation = 'destination-out'
+  ctx.fillStyle = FADE
+  ctx.fillRect(0, 0, W, H)
+  ctx.globalCompositeOperation = 'source-over'
+  drawShape()
+}

@@ -1,0 +1,53 @@
+import { _specCfg } from '../../audio/spectrum_config'
+import { _spectrumOn } from '../../audio/spectrum_state'
+import { hooks } from '../../core/hooks'
+import { _fxDrawFrame } from '../gl_wave/gl_wave'
+import { ctx } from '../loop'
+import { drawAurora } from './aurora'
+import { drawBars } from './bars'
+import { drawCoverParticles } from './cover_particles'
+import { drawLiquid } from './liquid'
+import { drawMirror } from './mirror'
+import { drawNeonRing } from './neon_ring'
+import { drawOil } from './oil'
+import { drawParticles } from './particles'
+import { drawRing } from './ring'
+import { drawScope } from './scope'
+import { drawSphere } from './sphere'
+import { draw3dTower } from './tower'
+import { drawTunnel } from './tunnel'
+import { currentWave, type Wave } from './wave'
+
+declare module '../../core/hooks' {
+  interface Hooks {
+    /** Draws the scene of the shape "custom". */
+    drawCustom(): void
+  }
+}
+
+const SHAPES = new Map<string, (wave: Wave) => void>([
+  ['mirror', drawMirror],
+  ['bars', drawBars],
+  ['ring', drawRing],
+  ['neon-ring', drawNeonRing],
+  ['3d-bars', draw3dTower],
+  ['tunnel', drawTunnel],
+  ['sphere', drawSphere],
+  ['particles', drawParticles],
+  ['scope', drawScope],
+  ['liquid', drawLiquid],
+  ['aurora', drawAurora],
+  ['oil', drawOil],
+  ['cover-particles', drawCoverParticles],
+])
+
+/** The only way to a shape: draws the chosen one on the current surface, in that surface's size. */
+export function drawShape() {
+  if (_fxDrawFrame()) return
+  if (_specCfg.shape === 'custom') return hooks.drawCustom?.()
+  if (!_spectrumOn) return
+  ctx.shadowBlur = 0
+  ctx.shadowColor = 'transparent'
+  const draw = SHAPES.get(_specCfg.shape) ?? drawMirror
+  draw(currentWave())
+}

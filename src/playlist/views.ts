@@ -50,5 +50,4 @@ export const _plShownView = (tab: Tab = _plTab) => _plSortByOrder(_plView(tab), 
 
 export function startViews() {
   hooks.shownKeys = () => (_plTab === 'online' ? null : _plShownView().map(({ it }) => _plKey(it)))
-  hooks.cloudRow = (key) => _plCloudRowMap().get(key)
 }

@@ -1,0 +1,108 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { features } from '../audio/features'
+import { _SPEC_DEFAULT, _specCfg } from '../audio/spectrum_config'
+import { setSpectrumOn } from '../audio/spectrum_state'
+import { stars, startLayout } from '../core/layout/layout'
+import { startElement } from '../playback/element'
+import { _SKIN_DEFAULT, _skinCfg } from '../skins/skin_config'
+import { _camBeatUpdate, _camZ } from './beat_camera'
+import { _pfN, ctx, drawOn, loop, startLoop, t } from './loop'
+import { hueBase, hueSpan } from './palette'
+import { BG_STARS, drawWarpSky, initStars, STARS, startStars } from './stars'
+
+let clock = 1000
+beforeEach(() => {
+  vi.stubGlobal('requestAnimationFrame', () => 0)
+  vi.spyOn(performance, 'now').mockImplementation(() => clock)
+  Object.assign(_specCfg, _SPEC_DEFAULT)
+  Object.assign(_skinCfg, _SKIN_DEFAULT)
+  startElement()
+  startLayout()
+  startStars()
+  startLoop()
+})
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+  setSpectrumOn(false)
+})
+
+/** Offers that many frames at a display's rate and tells which of them were drawn. */
+function offer(count: number, hz: number) {
+  const drawn: boolean[] = []
+  for (let i = 0; i < count; i++) {
+    // Displays are even, the callbacks are not.
+    clock += 1000 / hz + (i % 2 ? 1.5 : -1.5)
+    const before = _pfN
+    loop()
+    drawn.push(_pfN !== before)
+  }
+  return drawn
+}
+
+test.each([
+  [60, 120, 2],
+  [30, 60, 2],
+  [45, 60, 1],
+  [60, 60, 1],
+])('%i frames a second at %i Hz: an even cadence', (frameRate, hz, every) => {
+  setSpectrumOn(true)
+  _specCfg.frameRate = frameRate
+  offer(200, hz)
+  const drawn = offer(60, hz)
+  const first = drawn.indexOf(true)
+  expect(drawn).toEqual(drawn.map((_, i) => (i - first) % every === 0))
+})
+
+test('after a pause nothing jumps', () => {
+  offer(3, 60)
+  const before = t
+  clock += 2000
+  loop()
+  expect(t - before).toBeCloseTo(0.05)
+})
+
+test('a painter that fails leaves the surface as it was', () => {
+  const other = document.createElement('canvas').getContext('2d') as CanvasRenderingContext2D
+  expect(() =>
+    drawOn(other, () => {
+      expect(ctx).toBe(other)
+      throw new Error('no')
+    }),
+  ).toThrow()
+  expect(ctx).toBe(stars.ctx)
+})
+
+test('an unknown palette is the rainbow', () => {
+  Object.assign(features, { level: 0, purity: 0 })
+  _specCfg.palette = 'constructor'
+  expect(hueSpan()).toBe(360)
+  expect(hueBase()).toBeCloseTo((220 + t * 8) % 360)
+  _specCfg.palette = 'gold'
+  expect([hueBase(), hueSpan()]).toEqual([320, 60])
+})
+
+test('the sky begins the same each time, and keeps its stars while they fly', () => {
+  const sky = () => JSON.stringify([STARS, BG_STARS])
+  const first = sky()
+  // Ten seconds: more than any star needs.
+  for (let i = 0; i < 600; i++) drawWarpSky(1 / 60)
+  expect(sky()).not.toBe(first)
+  expect(STARS.every(({ z }) => z > 0.12 && z <= 1)).toBe(true)
+  initStars()
+  expect(sky()).toBe(first)
+})
+
+test('the camera jumps closer at a beat, and rests when switched off', () => {
+  _skinCfg.camBeat = true
+  Object.assign(features, { bass: 0, mid: 0, gate: 0 })
+  for (let i = 0; i < 300; i++) _camBeatUpdate(1 / 60)
+  expect(_camZ).toBeCloseTo(1.0264, 3)
+  Object.assign(features, { bass: 1, mid: 0.5, gate: 1 })
+  for (let i = 0; i < 20; i++) _camBeatUpdate(1 / 60)
+  expect(_camZ).toBeGreaterThan(1.05)
+  expect(_camZ).toBeLessThanOrEqual(1.06)
+  _skinCfg.camBeat = false
+  _camBeatUpdate(1 / 60)
+  expect(_camZ).toBe(1)
+})

@@ -15,6 +15,7 @@ const SHELL = [
   INDEX,
   `./${APP}`,
   './modengine.js',
+  './manifest.json',
   './player-ball.png',
   ...['detect', 'ios', 'android', 'pc', 'tv'].map((name) => `./platform/${name}.js`),
 ]

@@ -56,6 +56,9 @@ export function _plSrcKeysSync() {
   if (keys.includes(_plKey(item))) setSrcKeys(keys)
 }
 
+/** A song by what its key is made of. */
+type Named = Parameters<typeof _plKey>[0]
+
 const onlineRow = (key: string) => _plOnlineList.find(({ fkey }) => fkey === key) ?? _plCloudRowMap().get(key)
 
 /** The entry with that key, else the row of a library. */
@@ -103,7 +106,7 @@ const keysOfList = () => [...new Set(_plItems.map(_plKey))]
 const hasSequence = () => !!_plSrcKeys && _plSrcKeys.length > 1
 
 /** The next key along the source sequence. */
-function alongSource(dir: number, item: PlaylistItem | undefined) {
+function alongSource(dir: number, item: Named | undefined) {
   const seq = _plSrcKeys ?? []
   return firstStartable(round(seq, item ? seq.indexOf(_plKey(item)) : -1, dir))
 }
@@ -146,11 +149,10 @@ export function _plPrev(force = false, user = false) {
 }
 
 /** The neighbour in order, whatever the mode; '' for none. */
-export function _plSrcPeekKey(dir: number): string {
-  const item = currentItem()
+export function _plSrcPeekKey(dir: number, item: Named | null | undefined = currentItem()): string {
   if (!item) return ''
   if (hasSequence()) return alongSource(dir, item)
-  const next = _plItems.length > 1 && alongList(dir, _plIdx)
+  const next = _plItems.length > 1 && alongList(dir, _plItems.indexOf(item))
   return next ? _plKey(next) : ''
 }
 

@@ -8,6 +8,7 @@ import { songLength, songTime } from '../playback/position'
 import { _plSelMode, _plTab } from './list_state'
 import { panelOpen, panelToggled } from './panel/panel'
 import { listDrawn, listEl } from './render'
+import { slideName } from './slide_name'
 
 // What lives on the row of the song that plays: its tempo, the time that is left, and a title that slides when it is
 // too long.
@@ -85,15 +86,9 @@ let sliding: HTMLElement | null = null
 export function _plNameMarquee() {
   const row = playingRow()
   const name = row && cell(row, 'pl-name')
-  sliding?.classList.remove('mq')
-  sliding = null
-  if (!name || matchMedia('(prefers-reduced-motion: reduce)').matches) return
-  const hidden = name.scrollWidth - name.clientWidth
-  if (hidden <= 24) return
-  name.style.setProperty('--mq-dx', `${-hidden}px`)
-  name.style.setProperty('--mq-dur', `${clamp((hidden / 26) * 1.5 + 2.6, 6, 16).toFixed(2)}s`)
-  name.classList.add('mq')
+  if (sliding) slideName(sliding, false)
   sliding = name
+  if (name) slideName(name)
 }
 
 export function startPlayingRow() {

@@ -1,0 +1,67 @@
+import { _hapt } from '../../core/haptics'
+import { part } from '../../core/markup'
+import { _rotXY } from '../../core/page'
+import { _CAR_MODE } from '../../core/platform/platform'
+import { _plAudioEl } from '../../playback/element'
+import { playStateChanged } from '../../playback/events'
+import { panelOpen, setPlayerPanel } from '../panel/panel'
+
+// The round button: a tap plays or pauses, a swipe up opens the song list, a swipe down or aside closes it.
+
+/** Shorter moves are taps. */
+const TH = 26
+const SWALLOW_MS = 450
+
+export function _zvSyncBallIcon(playing: boolean) {
+  const ball = part('#playerBtn')
+  ball.classList.toggle('playing', playing)
+  ball.ariaLabel = playing ? '暂停' : '播放'
+}
+
+/** What a swipe means. The bar is always open, so there is nothing to do towards it. Cars have the ball at the other
+ *  side. */
+export function _ballSwipeAction(dx: number, dy: number, isCar: boolean) {
+  if (Math.abs(dx) > Math.abs(dy)) return dx < 0 !== isCar ? 'openBar' : 'closeBar'
+  return dy < 0 ? 'openList' : 'closeList'
+}
+
+export function startBall() {
+  const ball = part('#playerBtn')
+  /** The finger on the ball; after one swipe it does no more. */
+  let press: { id: number; x: number; y: number; swiped: boolean } | null = null
+  /** Until then a click is the end of a swipe. */
+  let swallow = 0
+
+  ball.addEventListener('pointerdown', (e) => {
+    if (press || e.button) return
+    press = { id: e.pointerId, ..._rotXY(e), swiped: false }
+    // Let go elsewhere, a mouse would click on the picture, which closes the list.
+    ball.setPointerCapture(e.pointerId)
+  })
+  ball.addEventListener('pointermove', (e) => {
+    if (!press || press.swiped || press.id !== e.pointerId) return
+    const { x, y } = _rotXY(e)
+    const [dx, dy] = [x - press.x, y - press.y]
+    if (Math.max(Math.abs(dx), Math.abs(dy)) < TH) return
+    press.swiped = true
+    const action = _ballSwipeAction(dx, dy, _CAR_MODE)
+    if (action === 'openList' && !panelOpen()) setPlayerPanel(true)
+    if (action === 'closeBar' || (action === 'closeList' && panelOpen())) setPlayerPanel(false)
+  })
+  for (const type of ['pointerup', 'pointercancel'] as const)
+    ball.addEventListener(type, (e) => {
+      if (press?.id !== e.pointerId) return
+      if (press.swiped) swallow = performance.now() + SWALLOW_MS
+      press = null
+    })
+
+  ball.onclick = () => {
+    const swiped = performance.now() < swallow
+    swallow = 0
+    if (swiped) return
+    _hapt(10)
+    document.getElementById('ppPlay')?.click()
+  }
+  playStateChanged.on(_zvSyncBallIcon)
+  _zvSyncBallIcon(!_plAudioEl().paused)
+}

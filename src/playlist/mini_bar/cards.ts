@@ -1,0 +1,103 @@
+import { setText } from '../../core/controls'
+import { part } from '../../core/markup'
+import { _plHistPrevKey } from '../../playback/history'
+import { _plItems, _plKey, _plShuffle, currentItem, type PlaylistItem } from '../../playback/list'
+import type { OnlineItem } from '../../playback/neighbours'
+import { _zvArtist, _zvTitle } from '../../playback/tags'
+import { _plFindItemByKey, _plNextPeekKey, _plSrcKeys, _plSrcPeekKey } from '../../playback/transport'
+import { slideName } from '../slide_name'
+
+// What the strip's three cards say: previous, now playing, next.
+
+type Song = PlaylistItem | OnlineItem
+type Found = Song | null | undefined
+
+/** A song that the user has swiped to and whose bytes are still on their way: the card shows it, not the old one. */
+let heading: Song | null = null
+let timer = 0
+const WAIT_MS = 1500
+
+export const cards = () => [...part('#stripTrack').children] as HTMLElement[]
+/** The songs on the cards. */
+let shown: [Found, Found, Found] = [null, null, null]
+export const songOnCard = (place: 0 | 1 | 2) => shown[place]
+
+export function headFor(song: Found) {
+  clearTimeout(timer)
+  const current = currentItem()
+  heading = song && !(current && _plKey(song) === _plKey(current)) ? song : null
+  if (!heading) return
+  timer = window.setTimeout(() => {
+    heading = null // it could not start
+    _mbRenderCards()
+  }, WAIT_MS)
+}
+
+/** What stands above the name of the playing song while no mix is near. */
+export const _mbArtistKicker = (item = heading ?? currentItem()) =>
+  (item && _zvArtist(item).trim()) || (_plItems.length ? '正在播放' : '还没有歌曲')
+
+function _mbFillCard(card: HTMLElement, label: string, item: Found, ghost = '') {
+  const title = item ? _zvTitle(item).trim() : ''
+  const name = title || ghost || '—'
+  setText(part('.mb-ficon', card), [...title][0] ?? '♪')
+  setText(part('.mb-lb', card), label)
+  setText(part('.mb-nm-in', card), name)
+  part('.mb-nm', card).title = name
+}
+
+function neighbours(now: Found): { before: Found; after: Found; ghost?: string } {
+  const many = (_plSrcKeys && _plSrcKeys.length > 1 ? _plSrcKeys : _plItems).length > 1
+  if (!many) return { before: now, after: now }
+  if (!_plShuffle)
+    return {
+      before: _plFindItemByKey(_plSrcPeekKey(-1, now)),
+      after: _plFindItemByKey(_plSrcPeekKey(1, now)),
+    }
+  return {
+    before: heading ? currentItem() : _plFindItemByKey(_plHistPrevKey()),
+    after: _plFindItemByKey(_plNextPeekKey()),
+    ghost: '随机',
+  }
+}
+
+export function _mbRenderCards() {
+  const [before, now, after] = cards()
+  if (!before || !now || !after) return
+  if (!_plItems.length) {
+    shown = [null, null, null]
+    _mbFillCard(before, '上一首', null)
+    _mbFillCard(now, '还没有歌曲', null, '点这里去导入')
+    _mbFillCard(after, '下一首', null)
+  } else {
+    const song = heading ?? currentItem()
+    const next = neighbours(song)
+    shown = [next.before, song, next.after]
+    _mbFillCard(before, '上一首', next.before, next.ghost)
+    _mbFillCard(now, _mbArtistKicker(song), song)
+    _mbFillCard(after, '下一首', next.after)
+  }
+  _mbTightName()
+}
+
+/** What the names were last fitted for. */
+let fitted = ''
+
+/** Long names get the room of the icons, and the one that plays slides to its end and back. */
+export function _mbTightName() {
+  const all = cards()
+  const name = all[1]?.querySelector<HTMLElement>('.mb-nm')
+  if (!name) return
+  const what = `${name.textContent}|${part('#stripVp').clientWidth}`
+  if (what === fitted) return // the slide goes on
+  fitted = what
+  const tight = (on: boolean) => {
+    for (const card of all) card.classList.toggle('mb-tight', on)
+  }
+  // Measured as if there were room: a short name that was made tight would stay so.
+  tight(false)
+  slideName(name, false)
+  if (name.scrollWidth <= name.clientWidth + 1) return
+  tight(true)
+  slideName(name)
+}

@@ -1,0 +1,81 @@
+import { _hapt } from '../../core/haptics'
+import { copyOf, part } from '../../core/markup'
+import { likesChanged, listChanged, songStarted } from '../../playback/events'
+import { _plIsLiked, _plToggleLike } from '../../playback/favourites'
+import { currentItem } from '../../playback/list'
+import { _plToggleFullscreen, noFullscreen } from '../../shell/fullscreen'
+import { _immEnter, _immKick } from '../../shell/immersive'
+import { panelOpen, setPlayerPanel } from '../panel/panel'
+import { showPlayingRow } from '../show_playing_row'
+import { _mbRenderCards, _mbTightName, headFor } from './cards'
+import { _mbSyncProgress, startProgress } from './progress'
+import { _mbRest, startStrip } from './strip'
+
+// The bar at the lower edge: always there, so that one thumb controls the music.
+
+let _mbOpenedAt = 0
+
+/** Brings everything in the bar up to date. */
+export function _mbSyncMiniBar() {
+  const like = part('#mbLike')
+  const item = currentItem()
+  const liked = !!item && _plIsLiked(item)
+  like.classList.toggle('on', liked)
+  like.ariaPressed = String(liked)
+  like.title = liked ? '已喜欢（再点取消）' : '加入我喜欢的'
+  _mbRenderCards()
+  _mbSyncProgress()
+}
+
+function _mbSet() {
+  _mbOpenedAt = performance.now()
+  for (const id of ['#miniBar', '#mbProgress']) part(id).classList.add('show')
+  part('#miniBar').inert = false
+  document.body.classList.add('mb-open')
+  document.getElementById('playerBtn')?.classList.add('active')
+  _mbRest()
+  _mbSyncMiniBar()
+  requestAnimationFrame(_mbTightName) // a name's width is known once it is seen
+  document.dispatchEvent(new CustomEvent('zv:mb', { detail: { open: true } }))
+}
+
+function openList() {
+  _hapt(6)
+  const opening = !panelOpen()
+  setPlayerPanel(opening)
+  if (opening) showPlayingRow()
+}
+
+function fullscreen(e: Event) {
+  _hapt(8)
+  const entering = !document.fullscreenElement
+  e.__zvKeepImmersive = true
+  _plToggleFullscreen()
+  if (!entering || noFullscreen()) return
+  _immEnter(true)
+  _immKick()
+}
+
+export function startMiniBar() {
+  const card = () => copyOf('mbCardMarkup')
+  const middle = card()
+  middle.classList.add('mb-mid')
+  middle.tabIndex = 0
+  part('#stripTrack').append(card(), middle, card())
+
+  startStrip(openList)
+  startProgress(() => _mbOpenedAt)
+  part('#mbPl').onclick = () => {
+    _hapt(6)
+    setPlayerPanel(!panelOpen())
+  }
+  part('#mbLike').onclick = () => {
+    _hapt(12)
+    _plToggleLike()
+  }
+  part('#mbFs').onclick = fullscreen
+
+  songStarted.on(() => headFor(null))
+  for (const event of [songStarted, listChanged, likesChanged]) event.on(() => _mbSyncMiniBar())
+  _mbSet()
+}

@@ -1,0 +1,205 @@
+import { _hapt } from '../../core/haptics'
+import { hooks } from '../../core/hooks'
+import { part } from '../../core/markup'
+import { _rotXY } from '../../core/page'
+import { setStatus } from '../../core/status/status'
+import { clamp } from '../../core/text'
+import { _plItems } from '../../playback/list'
+import { _plNext, _plPrev } from '../../playback/transport'
+import { _mbRenderCards, cards, headFor, songOnCard } from './cards'
+
+// The strip of three cards under the finger:
+//
+//   press ──6 px──▶ the strip follows ──lift──▶ slides to the neighbour ──190 ms──▶ that song plays, new cards
+//     │                                   └───▶ springs back
+//     ├─480 ms, middle card──▶ mixes into the next song at once
+//     └─lift──▶ a tap: the middle card opens the list, the others play their song
+
+const GAP = 8
+const MOVED_PX = 6
+/** A slow finger that far, or a fast one that got so far, turns to the neighbour. */
+const FAR_PX = 45
+const FLING_PX = 18
+const FLING = 0.5
+/** A finger that rests before it lifts no longer flings. */
+const STILL_MS = 120
+/** How much the strip still follows beyond the neighbour. */
+const BEYOND = 0.35
+const SLIDE_MS = 180
+const COMMIT_MS = 190
+const SPRING_MS = 220
+const HOLD_MS = 480
+const HELD_MS = 900
+
+/** The finger on the strip. */
+interface Press {
+  id: number
+  x: number
+  card: HTMLElement | null
+  moved: boolean
+  /** px per ms between the last two moves, and when and where the last one was. */
+  speed: number
+  at: number
+  lastX: number
+  hold: number
+  held: boolean
+}
+let press: Press | null = null
+/** The card of the last press: with the pointer captured, its click lands on the strip itself. */
+let tapped: HTMLElement | null = null
+/** The step that waits for its slide. */
+let pending: { dir: Dir; timer: number } | null = null
+/** Until then a click belongs to the gesture that has just ended. */
+let deafUntil = 0
+/** 1 is the next song, -1 the previous. */
+type Dir = 1 | -1
+
+let cardWidth = 0
+const step = () => cardWidth + GAP
+
+function shift(dx: number, ms = 0) {
+  const { style } = part('#stripTrack')
+  style.transition = ms ? `transform ${ms}ms var(--ease)` : 'none'
+  style.transform = `translate3d(${-step() + dx}px,0,0)`
+}
+
+export function _mbMeasure() {
+  const width = part('#stripVp').clientWidth
+  if (!width || width === cardWidth) return
+  cardWidth = width
+  part('#stripTrack').style.setProperty('--mb-cardw', `${width}px`)
+}
+
+/** The middle card, exactly. */
+export function _mbRest() {
+  _mbMeasure()
+  part('#stripVp').scrollLeft = 0 // a focused card may have scrolled it
+  shift(0)
+}
+
+function play(dir: Dir) {
+  const song = songOnCard(dir > 0 ? 2 : 0)
+  if (dir > 0) _plNext(true)
+  else _plPrev(true, true)
+  headFor(song)
+  _mbRenderCards()
+}
+
+function commit(dir: Dir) {
+  shift(-dir * step(), SLIDE_MS)
+  pending = { dir, timer: window.setTimeout(settle, COMMIT_MS) }
+}
+function settle() {
+  if (!pending) return
+  clearTimeout(pending.timer)
+  const { dir } = pending
+  pending = null
+  play(dir)
+  _mbRest()
+}
+
+function begin(e: PointerEvent) {
+  if (press || e.button) return
+  tapped = (e.target as Element).closest('.mb-card')
+  if (!_plItems.length) return
+  settle() // a second fling goes on from the new place
+  _mbMeasure()
+  const { x } = _rotXY(e)
+  press = {
+    id: e.pointerId,
+    x,
+    card: tapped,
+    moved: false,
+    speed: 0,
+    at: e.timeStamp,
+    lastX: x,
+    hold: 0,
+    held: false,
+  }
+  const middle = cards()[1]
+  if (hooks.crossfade && tapped && tapped === middle && _plItems.length > 1) {
+    middle.classList.add('hold-armed')
+    press.hold = window.setTimeout(mixNow, HOLD_MS, press, middle)
+  }
+  part('#stripVp').setPointerCapture(e.pointerId)
+}
+
+function follow(e: PointerEvent) {
+  if (e.pointerId !== press?.id) return
+  const { x } = _rotXY(e)
+  const dx = x - press.x
+  const ms = e.timeStamp - press.at
+  if (ms > 0) {
+    press.speed = (x - press.lastX) / ms
+    press.at = e.timeStamp
+    press.lastX = x
+  }
+  if (Math.abs(dx) > MOVED_PX) press.moved = true
+  if (press.moved) {
+    endHold(press)
+    e.preventDefault()
+  }
+  const most = clamp(dx, -step(), step())
+  shift(most + (dx - most) * BEYOND)
+}
+
+function finish(e: PointerEvent) {
+  if (e.pointerId !== press?.id) return
+  const { x, speed, at, moved, held } = press
+  endHold(press)
+  press = null
+  const dx = _rotXY(e).x - x
+  const fling = e.timeStamp - at <= STILL_MS ? speed : 0
+  if (moved || held) deafen(460)
+  const far = Math.abs(dx) >= FAR_PX || (Math.abs(dx) >= FLING_PX && fling * Math.sign(dx) >= FLING)
+  if (far && e.type === 'pointerup') {
+    _hapt(10)
+    commit(dx < 0 ? 1 : -1)
+  } else shift(0, SPRING_MS)
+}
+
+const deafen = (ms: number) => {
+  deafUntil = Math.max(deafUntil, performance.now() + ms)
+}
+
+function endHold(of: Press) {
+  clearTimeout(of.hold)
+  of.card?.classList.remove('hold-armed')
+}
+
+function mixNow(of: Press, card: HTMLElement) {
+  endHold(of)
+  of.held = true
+  deafen(520)
+  const mixes = hooks.crossfade?.mixNow() === true
+  _hapt(mixes ? 14 : 6)
+  if (mixes) {
+    card.classList.add('holding')
+    setTimeout(() => card.classList.remove('holding'), HELD_MS)
+  } else setStatus('⚠️ 现在不能开始过渡（需开交叉淡化 · 播放满 2 秒 · 至少两首）')
+}
+
+/** `open`: what a tap on the middle card does. */
+export function startStrip(open: () => void) {
+  const strip = part('#stripVp')
+  strip.addEventListener('pointerdown', begin)
+  strip.addEventListener('pointermove', follow)
+  strip.addEventListener('pointerup', finish)
+  strip.addEventListener('pointercancel', finish)
+  strip.addEventListener('click', (e) => {
+    const card = (e.target as Element).closest('.mb-card') ?? tapped
+    tapped = null
+    if (performance.now() < deafUntil) return
+    const all = cards()
+    if (card === all[1]) open()
+    else if (_plItems.length) play(card === all[0] ? -1 : 1)
+  })
+  strip.addEventListener('keydown', (e) => {
+    const dir = { ArrowLeft: -1, ArrowRight: 1 }[e.key] as Dir | undefined
+    // Remote controls and cars move the focus with them.
+    if (!dir || e.ctrlKey || e.metaKey || e.altKey || document.documentElement.matches('.zv-tv')) return
+    e.preventDefault()
+    if (_plItems.length) play(dir)
+  })
+  addEventListener('resize', _mbRest)
+}

@@ -19,7 +19,8 @@ export function _plSwWatch(item?: PlaylistItem, url = '') {
     const el = _plAudioEl()
     const now = _plItems[_plIdx]
     if (!now || _plKey(now) !== key || el.src !== source) return
-    if (el.readyState >= HTMLMediaElement.HAVE_FUTURE_DATA || el.currentTime - from > 0.2) return
+    // At the end of a short song there is no future data, but there was sound.
+    if (el.readyState >= HTMLMediaElement.HAVE_FUTURE_DATA || el.played.length) return
     _bc('swStream stall → fallback')
     now._swFail = true
     now._swStream = false

@@ -60,7 +60,7 @@ export function _plCdPaint() {
     line = copyOf('plRowMarkup', '.pl-row-prog')
     row.append(line)
   }
-  line.style.width = `${(clamp(at / length, 0, 1) * 100).toFixed(2)}%`
+  line.style.transform = `scaleX(${clamp(at / length, 0, 1).toFixed(4)})`
   line.style.opacity = paused ? '0.4' : '1'
 
   const end = cell(row, 'pl-size')

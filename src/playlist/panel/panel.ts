@@ -36,10 +36,7 @@ export function setPlayerPanel(open: boolean, quiet = false) {
     el.classList.add('closing')
     closing = window.setTimeout(() => el.classList.remove('closing'), CLOSING_MS)
   }
-  // Its invisible controls leave the keyboard's way; the ball opens it again.
-  if (!open && el.contains(document.activeElement))
-    document.getElementById('playerBtn')?.focus({ preventScroll: true })
-  el.inert = !open
+  if (open) el.inert = false
 
   panelToggled(open)
   document.dispatchEvent(new CustomEvent('zv:panel', { detail: { open } }))
@@ -50,7 +47,13 @@ export function setPlayerPanel(open: boolean, quiet = false) {
       ;(row ?? el).focus({ preventScroll: true })
       layerOpened('playerPanel')
     }
-  } else if (_plSelMode) setSelMode(false)
+  } else {
+    if (_plSelMode) setSelMode(false)
+    // Its invisible controls leave the keyboard's way; the ball opens it again.
+    if (el.contains(document.activeElement))
+      document.getElementById('playerBtn')?.focus({ preventScroll: true })
+    el.inert = true
+  }
   if (open || !quiet) setSettings(false)
   if (!open && !quiet) nudgeImmersive()
 }

@@ -1,0 +1,99 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { part } from '../core/markup'
+import { startStatus } from '../core/status/status'
+import { startElement } from '../playback/element'
+import { listChanged } from '../playback/events'
+import { _plLikedKeys, _plRecentKeys } from '../playback/favourites'
+import { _plIdx, _plItems, setItems } from '../playback/list'
+import { startListKeys } from './list_keys'
+import { _plCurKeys } from './list_state'
+import { setPlayerPanel } from './panel/panel'
+import { listEl, startRender } from './render'
+import { showTab, startTabs } from './tabs/tabs'
+
+const rows = () => [...document.querySelectorAll<HTMLElement>('.pl-item')]
+const names = () => rows().map((el) => part('.pl-name', el).textContent)
+const row = (name: string) => rows().find((el) => part('.pl-name', el).textContent === name)
+const songs = (n: number) => Array.from({ length: n }, (_, i) => ({ name: `s${i}`, size: 1 }))
+const inSight = (el: HTMLElement) => {
+  const [r, list] = [el.getBoundingClientRect(), listEl().getBoundingClientRect()]
+  return r.top >= list.top - 1 && r.bottom <= list.bottom + 1
+}
+const press = (key: string, el = document.activeElement as HTMLElement) =>
+  el.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
+
+beforeEach(() => {
+  startStatus()
+  startElement()
+  startRender()
+  startListKeys()
+  startTabs()
+  setItems(songs(3000), -1)
+  showTab('all')
+  setPlayerPanel(true)
+})
+
+test('of a long list only what is in sight is in the page, wherever it is scrolled to', async () => {
+  expect(rows().length).toBeLessThan(60)
+  listEl().scrollTop = 62 * 1500
+  await vi.waitFor(() => expect(row('s1500')).toBeDefined())
+  expect([inSight(row('s1500') as HTMLElement), rows().length < 70]).toEqual([true, true])
+  expect(_plCurKeys).toHaveLength(3000)
+  setItems(songs(100))
+  listChanged()
+  expect(rows()).toHaveLength(100)
+})
+
+test('each tab is left and found at its place, and redraws keep place and focus', async () => {
+  listEl().scrollTop = 30_000
+  await vi.waitFor(() => expect(row('s490')).toBeDefined())
+  row('s490')?.focus({ preventScroll: true })
+  const focused = document.activeElement
+  listChanged()
+  listChanged()
+  expect([listEl().scrollTop, document.activeElement === focused]).toEqual([30_000, true])
+  _plItems[490] = { name: 'new', size: 1 }
+  listChanged()
+  expect(document.activeElement).toBe(row('new'))
+  showTab('liked')
+  expect(names()).toEqual([])
+  showTab('all')
+  expect([listEl().scrollTop, !!row('s485')]).toEqual([30_000, true])
+})
+
+test('the arrows, Home and End reach every row', async () => {
+  row('s0')?.focus()
+  for (const [key, name] of [
+    ['ArrowDown', 's1'],
+    ['End', 's2999'],
+    ['ArrowDown', 's2999'],
+    ['ArrowUp', 's2998'],
+  ] as const) {
+    press(key)
+    expect(document.activeElement).toBe(row(name))
+    expect(inSight(row(name) as HTMLElement)).toBe(true)
+  }
+  // Scrolled far away, the row has left the page: the keys go on from it all the same.
+  listEl().scrollTop = 0
+  await vi.waitFor(() => expect(document.activeElement).toBe(listEl()))
+  press('ArrowUp')
+  expect(document.activeElement).toBe(row('s2997'))
+  press('Enter')
+  expect(_plIdx).toBe(2997)
+})
+
+test('liked and recent songs are found under their keys; the next one is marked', () => {
+  setItems([...songs(3), { name: 's1', size: 2 }, { name: 's1', size: 2 }], 0)
+  _plLikedKeys.add('s2|1').add('gone|1')
+  _plRecentKeys.push('s1|2', 'gone|1', 's0|1')
+  listChanged()
+  expect(row('s1')?.querySelector('.pl-next')).not.toBeNull()
+  expect(document.querySelectorAll('.pl-next')).toHaveLength(1)
+  showTab('liked')
+  expect(names()).toEqual(['s2'])
+  showTab('recent')
+  expect(names()).toEqual(['s1', 's0'])
+  expect(row('s0')?.ariaCurrent).toBe('true')
+  _plLikedKeys.clear()
+  _plRecentKeys.length = 0
+})

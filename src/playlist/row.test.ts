@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest'
+import { _dlCacheMap, _dlProg, _plCaching, _plDlFail, _plDlRetry } from '../storage/download_state'
+import { setQuery } from './list_state'
+import { _plCoverIdx, _plExtOf, _plHi, _plInitial, _plSizeEl } from './row'
+
+test.each([
+  ['01 晴天', '晴'],
+  ['《夜曲》', '夜'],
+  ['★ Star', 'S'],
+  ['🎵 Party', '🎵'],
+  ['\u200f مرحبا', 'م'],
+  ['123 ---', '♪'],
+])('%s is known by its first letter', (name, sign) => expect(_plInitial(name)).toBe(sign))
+
+test('a name keeps its colour, also where the sum runs over', () => {
+  expect(['', '晴天', 'polygenelubricants'].map(_plCoverIdx)).toEqual([0, 5, 0])
+})
+
+test('the type of a file comes from whoever knows it', () => {
+  const file = new File(['x'], 'Song.FLAC')
+  const types = [{ name: 'a', file }, { name: 'a.torrent' }, { name: 'a', oid: '7.m4a' }, { name: 'a' }]
+  expect(types.map(_plExtOf)).toEqual(['FLAC', '', 'M4A', ''])
+})
+
+test.each([
+  ['a b', 'Abba', ['A', 'b', 'b', 'a']],
+  ['ab abba', 'Abba', ['Abba']],
+  ['<b>', 'x<B>y', ['<B>']],
+  ['x', 'none', []],
+])('a search for "%s" marks in %s', (query, text, hits) => {
+  setQuery(query)
+  const el = document.createElement('p')
+  _plHi(el, text)
+  setQuery('')
+  expect(el.textContent).toBe(text)
+  expect([...el.querySelectorAll('mark')].map((mark) => mark.textContent)).toEqual(hits)
+})
+
+test("a library's song tells of its download, the latest news first", () => {
+  const song = { id: '1', name: 's', size: 20 * 1024 ** 2, fkey: `s|${20 * 1024 ** 2}` }
+  const end = () => _plSizeEl(song, true)?.textContent
+  const seen = [end()]
+  _dlCacheMap.set(song.fkey, { status: 'full' })
+  seen.push(end())
+  _plDlRetry.set(song.fkey, 2)
+  _dlProg.set(song.fkey, 0.416) // stays while the retry waits
+  seen.push(end())
+  _plDlFail.set(song.fkey, '没有网络')
+  seen.push(end())
+  _plCaching.add(song.fkey)
+  seen.push(end())
+  expect(seen).toEqual(['⬇ 20.0M', '✓ 已下载', '↻ 重试 2/4', '⚠ 重试', '⬇ 42%'])
+  expect(_plSizeEl({ ...song, size: 0 }, true)).toBeNull()
+})

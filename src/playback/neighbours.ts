@@ -24,3 +24,8 @@ export const _libDispName = (lib: LibraryEntry | null) => lib?.name ?? ''
 export const _plSrcBlocked = (_item: PlaylistItem | OnlineItem) => false
 export async function _plCloudDownload(_row: OnlineItem) {}
 export async function _plOnlineFetch(_force = false, _background = false) {}
+/** Those that can be asked for songs now. */
+export const _libConnectedList = () => LIBS
+export const _libIsOfficial = (lib: LibraryEntry | null) => !!lib?.official
+/** Fills an empty list from the stored copy; tells whether there is one. Asks no network and fires nothing. */
+export const _plOnlinePrimeFromCache = () => false

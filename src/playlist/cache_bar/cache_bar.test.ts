@@ -8,16 +8,13 @@ import { _plOnlineList } from '../../playback/neighbours'
 import { _plCacheKeys } from '../../storage/cache_delete'
 import { _dlCacheMap, _dlProg } from '../../storage/download_state'
 import { _opfList } from '../../storage/private_store'
-import { _plCacheBarSync, cacheBar } from './cache_bar'
+import { cacheBar } from './cache_bar'
 
 test('the bar counts songs that a library has too, and its button frees them', async () => {
   startStatus()
   startElement()
   await openDatabase()
-  const panel = document.createElement('div')
-  panel.style.cssText = 'position:fixed;inset:120px 0 auto;z-index:99'
-  panel.append(cacheBar())
-  document.body.append(panel)
+  expect(cacheBar()).toBe(undefined)
   const names = ['stored', 'loading', 'import']
   const keyOf = (name: string) => `${name}|9`
   setItems(
@@ -28,7 +25,7 @@ test('the bar counts songs that a library has too, and its button frees them', a
   for (const name of names) _opfList.set(keyOf(name), { name, size: 4 * 1024 ** 2 })
   _dlProg.set(keyOf('loading'), 0.5)
   _dlCacheMap.set('row|9', { status: 'partial', bytes: 1024 ** 2, size: 9 * 1024 ** 2 })
-  _plCacheBarSync(true)
+  document.body.append(cacheBar() as HTMLElement)
   expect(part('#plCacheBarTx').textContent).toBe('本机缓存 2 首 · 5.0M（离线也能听）')
   part('#plCacheBarClear').click()
   const agree = [...document.querySelectorAll('button')].find(({ textContent }) => textContent === '删除缓存')

@@ -1,0 +1,52 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { hooks } from '../core/hooks'
+import { part } from '../core/markup'
+import { _accSetToken } from '../core/server/account'
+import { startApiBase } from '../core/server/api_base'
+import { setLoadNotice } from '../online/load_notice'
+import { startElement } from '../playback/element'
+import { _plOnlineList, LIBS } from '../playback/neighbours'
+import { _plCurKeys, setTab } from './list_state'
+import { setPlayerPanel, startPanel } from './panel/panel'
+import { _plRender, startRender } from './render'
+
+const official = { id: 'official', name: '官方曲库', url: '', official: true }
+const lines = () => [...document.querySelectorAll('#plList .pl-empty > p')].map((el) => el.textContent)
+const buttons = () => [...document.querySelectorAll('#plList .pl-act')].map((el) => el.textContent)
+
+afterEach(() => {
+  setTab('all')
+  LIBS.length = _plOnlineList.length = 0
+})
+
+test('an empty online tab says why, and what the loader said stays', () => {
+  startApiBase()
+  startElement()
+  startRender()
+  startPanel()
+  setTab('online')
+  setPlayerPanel(true)
+  expect([lines()[0], buttons()]).toEqual(['🔒 云端曲库需要登录后使用', ['👤 去登录', '⚙ 连接我的曲库']])
+  hooks.openAccountPanel = vi.fn()
+  part('#plNeedLogin').click()
+  expect(hooks.openAccountPanel).toHaveBeenCalledWith('', true)
+  expect(part('#playerPanel').matches('.show')).toBe(false)
+  delete hooks.openAccountPanel
+
+  setPlayerPanel(true)
+  _accSetToken('t')
+  _plRender()
+  expect([lines()[0], buttons()]).toEqual(['📚 还没有已连接的曲库', ['⚙ 打开曲库设置']])
+  LIBS.push(official)
+  _plRender()
+  expect([lines()[0], buttons()]).toEqual(['官方云曲库还是空的', []])
+
+  setLoadNotice({ text: '⚠️ 无法连接「家」', tip: '<img src=x>\n本地音乐不受影响。', way: 'retry' })
+  _plRender()
+  expect([lines(), buttons()]).toEqual([['⚠️ 无法连接「家」', '<img src=x>\n本地音乐不受影响。'], ['⟳ 重试']])
+
+  _plOnlineList.push({ id: '1.mp3', name: 'a', size: 3, fkey: 'a|3' })
+  _plRender()
+  expect([lines(), _plCurKeys]).toEqual([[], ['a|3']])
+  setLoadNotice(null)
+})

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { wav } from '../../test/wav'
+import { tone } from '../../test/tone'
 import { pageHidden, pageShown } from '../core/page_life'
 import { _plAudioEl, startElement } from '../playback/element'
 import { _plPause, startFades } from '../playback/fades'

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { wav } from '../../test/wav'
+import { tone } from '../../test/tone'
 import { __zvDur, startDurations } from './durations'
 import { _zvFolderName, _zvRelPut, startImportPaths } from './import_paths'
 
@@ -34,7 +34,7 @@ test('the key added first leaves first, and the rest is stored', () => {
 
 test('measures unknown songs, each once', async () => {
   const entries: Record<string, object> = {
-    good: { file: wav() },
+    good: { file: tone('a', 1) },
     broken: { file: new File(['no'], 'x') },
     none: {},
   }

@@ -1,5 +1,6 @@
 import { StoredMap } from '../core/stored_map'
 import { _plFmt } from '../core/text'
+import { mp3Rate } from '../storage/mp3'
 import type { PlaylistItem } from './list'
 
 // The length of every song that was played or measured, by song key, so that lists can show it.
@@ -24,8 +25,21 @@ export function __zvDurPut(key: string, sec: number): boolean {
   return true
 }
 
+/** Length of a song of which only the beginning is here: its header and its size tell it, the player cannot. 0 when
+ *  it is no MP3. */
+export async function partialLength(item: PlaylistItem): Promise<number> {
+  if (item._fullDur === undefined && item.size) {
+    item._fullDur = 0
+    const rate = await mp3Rate(item, item.size).catch(() => null)
+    if (rate) item._fullDur = Math.max(0, ((item.size - rate.off) * 8) / rate.br)
+  }
+  return item._fullDur ?? 0
+}
+
 /** Reads the length of one entry from its metadata; 0 when there is none within 7 s. */
-function measure({ file, url }: PlaylistItem): Promise<number> {
+function measure(item: PlaylistItem): Promise<number> {
+  if (item.partial) return partialLength(item)
+  const { file, url } = item
   const own = file ? URL.createObjectURL(file) : ''
   const src = own || url
   if (!src) return Promise.resolve(0)

@@ -1,5 +1,5 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { wav } from '../../test/wav'
+import { tone } from '../../test/tone'
 import { startStatus } from '../core/status/status'
 import { _zvSkipBadSet, startAutoSkip } from './auto_skip'
 import { _plRebuildAudioEl, loadSource, onPlayer, playerAudio, startElement } from './element'
@@ -13,7 +13,7 @@ import { setLeftAt } from './resume'
 
 const song = (name: string, file: File): PlaylistItem => ({ name, file, url: URL.createObjectURL(file) })
 const broken = () => song('broken', new File(['not a song'], 'x.mp3'))
-const good = (name: string, seconds = 3) => song(name, wav(seconds))
+const good = (name: string, seconds = 3) => song(name, tone(name, seconds))
 const status = () => document.getElementById('status')?.textContent
 const sounds = () => vi.waitFor(() => expect(playerAudio.currentTime).toBeGreaterThan(0), 5000)
 const loaded = () => vi.waitFor(() => expect(playerAudio.readyState).toBeGreaterThan(1), 5000)

@@ -11,11 +11,11 @@ import { _onlineUrlFor } from '../online/channels'
 import { _plBigFile, _plBigSize, _plIsBigLocal } from '../storage/big_files'
 import { _lfStore } from '../storage/big_store'
 import { _plHydrateIdb, _plHydrateLf } from '../storage/hydrate'
-import { _mp3HeadInfo } from '../storage/mp3'
 import { _plBigPrepare, _plBigSegOfTime, _plBigSegStartTime, _plBigSegUrl, fileUrl } from '../storage/pieces'
 import { _opfHydrate } from '../storage/private_play'
 import { _swStreamOk, _swStreamSeed, _swStreamUrl } from '../storage/stream'
 import { _plSwWatch } from '../storage/stream_watch'
+import { partialLength } from './durations'
 import { _plAudioEl, loadSource } from './element'
 import { listChanged, songChanging, songStarted } from './events'
 import { isPausing, keepPlaying } from './fades'
@@ -253,7 +253,7 @@ function start(idx: number, item: PlaylistItem, request: PlayRequest) {
   _plPushRecent(item)
   songStarted(item)
   listChanged()
-  void measurePartial(item)
+  if (item.partial) void partialLength(item)
   _plCloudResumePartial(item)
   _plSavePlaybackState(true)
 }
@@ -268,14 +268,6 @@ function refuse(why: string) {
   _plSyncPlayUi(false)
   listChanged()
   setStatus(why)
-}
-
-/** The element knows the length of the cached part only; the header tells the song's. */
-async function measurePartial(item: PlaylistItem) {
-  if (!item.partial || !item.size || item._fullDur !== undefined) return
-  item._fullDur = 0
-  const { head } = (await _mp3HeadInfo(item).catch(() => null)) ?? {}
-  if (head?.br) item._fullDur = Math.max(0, ((item.size - head.off) * 8) / head.br)
 }
 
 /** The address that the player is given for an entry; may be empty. */

@@ -17,6 +17,25 @@ export async function _mp3HeadInfo(item: PlaylistItem): Promise<Mp3Head | null> 
   return head ? { head } : null
 }
 
+/** Where the music begins, and its mean bit rate, by which seconds become bytes. `total`: bytes of the whole song, of
+ *  which only the beginning may be here. Null when it is no MP3. */
+export async function mp3Rate(item: PlaylistItem, total: number) {
+  const { head } = (await _mp3HeadInfo(item)) ?? {}
+  if (!head?.br) return null
+  const { off, sr, spf } = head
+  const frames = await frameCount(item, off)
+  return { off, br: frames ? ((total - off) * 8 * sr) / (frames * spf) : head.br }
+}
+
+/** Songs of variable bit rate tell their number of frames in the first one, whose own rate says nothing. */
+async function frameCount(item: PlaylistItem, off: number) {
+  const bytes = await _specBytes(item, off, off + 64)
+  if (!bytes) return 0
+  const at = new TextDecoder('latin1').decode(bytes).search(/Xing|Info/)
+  const view = new DataView(bytes.buffer)
+  return at > 0 && at + 12 <= bytes.length && view.getUint32(at + 4) & 1 ? view.getUint32(at + 8) : 0
+}
+
 /** The sniff itself: it judges the bytes, whatever the file is called. */
 export function mp3Frame(b: Uint8Array): Mp3Head['head'] | null {
   const at = (i: number) => b[i] ?? 0

@@ -3,8 +3,7 @@ import { _plAudioEl, loadSource } from '../playback/element'
 import { _plIdx, _plItems, type PlaylistItem } from '../playback/list'
 import { _plPlayWithRetry } from '../playback/play'
 import { _plBigSize, _plIsBigLocal } from './big_files'
-import { _specBytes } from './byte_source'
-import { _mp3HeadInfo } from './mp3'
+import { mp3Rate } from './mp3'
 
 // Where no service worker can stream a big MP3, the player gets it in pieces, each with an address of its own.
 // The song's bit rate turns bytes into seconds and back.
@@ -33,26 +32,15 @@ export async function _plBigPrepare(item: PlaylistItem): Promise<boolean> {
   if (item._big) return true
   const total = _plBigSize(item)
   _bc(`bigPrepare start sz=${total}`)
-  const { head } = (await _mp3HeadInfo(item)) ?? {}
-  if (!head?.br) {
+  const rate = await mp3Rate(item, total)
+  if (!rate) {
     _bc('bigPrepare no-mp3')
     return false
   }
-  const { off } = head
-  const frames = await frameCount(item, off)
-  const br = frames ? ((total - off) * 8 * head.sr) / (frames * head.spf) : head.br
+  const { off, br } = rate
   item._big = { off, br, total, segBytes: _BIG_LOCAL_SEG, fullDur: Math.max(1, ((total - off) * 8) / br) }
   _bc(`bigPrepare ok br=${Math.round(br)} segs=${_plBigSegCount(item)}`)
   return true
-}
-
-/** Songs of variable bit rate tell their number of frames in the first one, whose own rate says nothing. */
-async function frameCount(item: PlaylistItem, off: number) {
-  const bytes = await _specBytes(item, off, off + 64)
-  if (!bytes) return 0
-  const at = new TextDecoder('latin1').decode(bytes).search(/Xing|Info/)
-  const view = new DataView(bytes.buffer)
-  return at > 0 && at + 12 <= bytes.length && view.getUint32(at + 4) & 1 ? view.getUint32(at + 8) : 0
 }
 
 export const _plBigSegCount = ({ _big }: PlaylistItem) =>

@@ -1,0 +1,84 @@
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { wav } from '../../test/wav'
+import { API_BASE, startApiBase } from '../core/server/api_base'
+import { startStatus } from '../core/status/status'
+import { _dlBytes } from '../storage/download_state'
+import { playerAudio, playsStored, startElement } from './element'
+import { startElementEvents } from './element_events'
+import { _plKey, type PlaylistItem, setItems, setManualPause } from './list'
+import { startMediaSession } from './media_session'
+import { _plPartialFallbackLocal } from './partial'
+import { _plPlay } from './play'
+import { seekTo, songLength, songTime } from './position'
+
+const handlers: Partial<Record<MediaSessionAction, MediaSessionActionHandler | null>> = {}
+
+beforeAll(() => {
+  startApiBase()
+  startElementEvents()
+  vi.spyOn(navigator.mediaSession, 'setActionHandler').mockImplementation((action, run) => {
+    handlers[action] = run
+  })
+  startMediaSession()
+})
+beforeEach(() => {
+  startStatus()
+  startElement()
+  setManualPause(false)
+})
+
+const plays = () => vi.waitFor(() => expect(playerAudio.readyState).toBeGreaterThan(0), 5000)
+
+/** 60 s of music, of which the first 30 are here. */
+function halfHere(): PlaylistItem {
+  const whole = wav(60)
+  const file = new File([whole.slice(0, whole.size / 2)], 'x.wav', { type: 'audio/wav' })
+  const item = {
+    name: 'half',
+    size: whole.size,
+    oid: '5',
+    partial: true,
+    file,
+    url: URL.createObjectURL(file),
+  }
+  _dlBytes.set(_plKey(item), file.size)
+  return { ...item, _fullDur: 60 }
+}
+
+test('a song that is half here streams beyond that, and comes back', async () => {
+  setItems([halfHere()], 0)
+  _plPlay(0)
+  await plays()
+  expect([songLength(), playsStored()]).toEqual([60, true])
+  seekTo(24)
+  expect(playsStored()).toBe(true)
+  seekTo(40)
+  expect(playerAudio.src).toBe(`${API_BASE}/api/online/file?id=5`)
+  expect(songTime()).toBe(40)
+  // The stream fails: the place is not here, so the song goes back to where it left.
+  expect(_plPartialFallbackLocal()).toBe(true)
+  expect([playsStored(), Math.floor(songTime())]).toEqual([true, 24])
+  await plays()
+  // Until it is played anew, nothing but the stored part can be reached.
+  seekTo(40)
+  expect([playsStored(), Math.round(songTime())]).toEqual([true, 25])
+  playerAudio.pause()
+})
+
+test('the system’s buttons move within the song', async () => {
+  const file = wav(60)
+  setItems([{ name: 'a', file, url: URL.createObjectURL(file) }], 0)
+  const press = (action: MediaSessionAction, seekTime?: number) => handlers[action]?.({ action, seekTime })
+  press('seekforward')
+  expect(songTime()).toBe(0)
+  _plPlay(0, { at: 5 })
+  await plays()
+  playerAudio.pause()
+  press('seekbackward')
+  expect(songTime()).toBe(0)
+  press('seekto', 50)
+  press('seekforward')
+  expect(songTime()).toBe(59.75)
+  press('seekto')
+  expect(songTime()).toBe(59.75)
+})

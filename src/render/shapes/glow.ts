@@ -13,6 +13,8 @@ import { drawShape } from './shapes'
 const SCALE = 0.5
 /** What each frame takes from the light of those before. */
 const FADE = 'rgba(0,0,0,0.16)'
+/** Shapes that are nothing but soft light: a glow on top would burn them out. */
+const SOFT: ReadonlySet<string> = new Set(['aurora', 'oil', 'cover-particles'])
 /** Frames of silence after which nothing is left of it. */
 const FADED = 45
 
@@ -21,7 +23,8 @@ export let _shapeScale = 1
 let quiet = 0
 
 export function _glowAccum() {
-  if (_LITE_GFX || _specCfg.shape === 'custom') return
+  const { shape } = _specCfg
+  if (_LITE_GFX || shape === 'custom' || SOFT.has(shape)) return
   const sounds = _spectrumOn && features.bass + features.mid + features.treble >= 0.004
   quiet = sounds ? 0 : quiet + 1
   if (quiet > FADED) return

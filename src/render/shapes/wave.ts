@@ -3,6 +3,7 @@ import { _specCfg } from '../../audio/spectrum_config'
 import { H, W } from '../../core/layout/layout'
 import { _pfN, ctx, dt } from '../loop'
 import { hueBase, hueSpan } from '../palette'
+import { _shapeScale } from './glow'
 
 // What the shapes share. A shape is drawn up to three times in a frame (glow, sharp, preview), each time on another
 // surface and perhaps in another size, but it moves once.
@@ -124,8 +125,9 @@ export function disc(x: number, y: number, r: number) {
 export const TURN = 2 * Math.PI
 
 type Stop = readonly [at: number, color: string]
-/** Light that fades outward: a disc filled from the centre. */
+/** Light that fades outward: a disc filled from the centre. It is a glow already and takes no part in that pass. */
 export function glowDisc(x: number, y: number, r: number, stops: readonly Stop[], from = 0) {
+  if (_shapeScale < 1) return
   const light = ctx.createRadialGradient(x, y, from, x, y, r)
   for (const [at, color] of stops) light.addColorStop(at, color)
   light.addColorStop(1, 'rgba(0,0,0,0)')

@@ -1,4 +1,3 @@
-import { features } from '../../audio/features'
 import { _specCfg, _specSave, shapeChanged } from '../../audio/spectrum_config'
 import { _spectrumOn } from '../../audio/spectrum_state'
 import { paintSwitch, setText, showRows } from '../../core/controls'
@@ -11,9 +10,9 @@ import { setStatus } from '../../core/status/status'
 import { _camZ } from '../beat_camera'
 import { ctx, t } from '../loop'
 import { hueBase } from '../palette'
-import { mirrorBands, mirrorGlow, rises } from '../shapes/mirror'
+import { bandLine, mirrorBands, mirrorGlow, POINTS, rises } from '../shapes/mirror'
 import { _fxResize, type Gpu, makeGpu, type Target } from './gpu'
-import { _FX_N, _fxRibbon, _fxSample, ribbons } from './ribbons'
+import { _fxRibbon, ribbons } from './ribbons'
 
 // The mirror wave, drawn by the graphics processor on a canvas of its own. Whenever that is not possible, the canvas
 // hides, and the same frame is drawn in 2D:
@@ -32,13 +31,16 @@ declare module '../../core/hooks' {
 
 /** What is left of the glow in the next frame. */
 const TRAIL = 0.84
+/** What a line adds to it. Six lines may lie over one another, and must not be white. */
+const GLOW = 0.4
+const SIDES = [-1, 1]
 
 let gpu: Gpu | null = null
 let dead = false
 let watched = false
 const core = ribbons()
 const glow = ribbons()
-const ys = new Float32Array(_FX_N)
+const ys = new Float32Array(POINTS)
 const place = { left: 0, right: 0, zoom: 1 }
 
 const layer = () => document.getElementById('specFx') as HTMLCanvasElement | null
@@ -125,13 +127,13 @@ function buildLines() {
   const base = hueBase() + 30 * t
   for (const band of mirrorBands()) {
     if (!rises(band)) continue
-    const { from, to, amp, width, span } = band
+    const { width, span } = band
     const hue = base + band.hue
-    for (const side of [-amp, amp]) {
-      for (let i = 0; i < _FX_N; i++)
-        ys[i] = middle + side * _fxSample(features.spec, from, to, i / (_FX_N - 1))
-      _fxRibbon(core, ys, place, width * 0.5, hue, span, 0.62)
-      _fxRibbon(glow, ys, place, Math.max(0.9, width * 0.85), hue, span, 0.95)
+    const rise = bandLine(band)
+    for (const side of SIDES) {
+      for (let i = 0; i < POINTS; i++) ys[i] = middle + side * (rise[i] as number)
+      _fxRibbon(core, ys, place, width, hue, span, 0.9)
+      _fxRibbon(glow, ys, place, Math.max(1.8, width * 1.7), hue, span, GLOW)
     }
   }
 }
@@ -145,11 +147,14 @@ function paint(to: Gpu) {
   to.blend(gl.SRC_ALPHA)
   to.draw(glow)
   to.blend(null)
-  const step = Math.max(0.6, 0.16 * mirrorGlow())
-  to.onto(spare, width, height)
-  to.blur(fresh, step / width, 0)
-  to.onto(fresh, width, height)
-  to.blur(spare, 0, step / height)
+  // A wide blur of few readings shows single copies of the line, unless a narrow one has softened it.
+  const wide = Math.max(0.6, 0.16 * mirrorGlow())
+  for (const step of [wide / 3, wide]) {
+    to.onto(spare, width, height)
+    to.blur(fresh, step / width, 0)
+    to.onto(fresh, width, height)
+    to.blur(spare, 0, step / height)
+  }
 
   to.onto(now, width, height)
   to.copy(before, TRAIL)

@@ -3,11 +3,11 @@ import { CORNER, type Ribbons } from './ribbons'
 // What the layer needs of WebGL: three programs, and surfaces to draw on that can be read again.
 
 const FLAT = `
-attribute vec2 place; attribute vec4 color; varying vec4 c;
-void main() { c = color; gl_Position = vec4(place, 0., 1.); }`
+attribute vec2 place; attribute vec4 color; attribute vec2 edge; varying vec4 c; varying vec2 e;
+void main() { c = color; e = edge; gl_Position = vec4(place, 0., 1.); }`
 const COLORED = `
-precision mediump float; varying vec4 c;
-void main() { gl_FragColor = c; }`
+precision mediump float; varying vec4 c; varying vec2 e;
+void main() { gl_FragColor = vec4(c.rgb, c.a * clamp(e.y * (1. - abs(e.x)), 0., 1.)); }`
 const FULL = `
 attribute vec2 place; varying vec2 uv;
 void main() { uv = place * .5 + .5; gl_Position = vec4(place, 0., 1.); }`
@@ -51,11 +51,11 @@ export function makeGpu(canvas: HTMLCanvasElement) {
   gl.bindBuffer(gl.ARRAY_BUFFER, full)
   gl.bufferData(gl.ARRAY_BUFFER, new Float32Array([-1, -1, 1, -1, -1, 1, 1, 1]), gl.STATIC_DRAW)
   const lines = gl.createBuffer()
-  // Place 0 is always on; colours come from the ribbons only.
   gl.enableVertexAttribArray(0)
 
   const fill = ({ texture }: Target) => {
     gl.disableVertexAttribArray(1)
+    gl.disableVertexAttribArray(2)
     gl.bindBuffer(gl.ARRAY_BUFFER, full)
     gl.vertexAttribPointer(0, 2, gl.FLOAT, false, 0, 0)
     gl.bindTexture(gl.TEXTURE_2D, texture)
@@ -96,9 +96,11 @@ export function makeGpu(canvas: HTMLCanvasElement) {
       gl.bindBuffer(gl.ARRAY_BUFFER, lines)
       gl.bufferData(gl.ARRAY_BUFFER, corners.subarray(0, end), gl.DYNAMIC_DRAW)
       gl.enableVertexAttribArray(1)
+      gl.enableVertexAttribArray(2)
       gl.vertexAttribPointer(0, 2, gl.FLOAT, false, CORNER * 4, 0)
       gl.vertexAttribPointer(1, 4, gl.FLOAT, false, CORNER * 4, 8)
-      gl.drawArrays(gl.TRIANGLES, 0, end / CORNER)
+      gl.vertexAttribPointer(2, 2, gl.FLOAT, false, CORNER * 4, 24)
+      gl.drawArrays(gl.TRIANGLE_STRIP, 0, end / CORNER)
     },
     /** How what is drawn joins what is there. */
     blend(source: number | null, rest: number = gl.ONE) {
@@ -125,6 +127,7 @@ function program(gl: WebGLRenderingContext, vertex: string, fragment: string) {
   }
   gl.bindAttribLocation(made, 0, 'place')
   gl.bindAttribLocation(made, 1, 'color')
+  gl.bindAttribLocation(made, 2, 'edge')
   gl.linkProgram(made)
   if (!gl.getProgramParameter(made, gl.LINK_STATUS)) throw new Error(gl.getProgramInfoLog(made) || 'link')
   return made

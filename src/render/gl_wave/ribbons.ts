@@ -1,12 +1,12 @@
-import { H, W } from '../../core/layout/layout'
+import { DPR, H, W } from '../../core/layout/layout'
+import { POINTS } from '../shapes/mirror'
 
-// A line for the graphics processor: a ribbon of triangles, two for each piece. Each corner is six numbers: its place
-// on the screen, -1 to 1 both ways, and its colour with alpha.
+// A line for the graphics processor: a strip of triangles, two corners for each point of the line. A corner is eight
+// numbers: its place on the screen, -1 to 1 both ways; its colour with alpha; and, for a soft edge, which side of the
+// line it lies on and how many pixels away.
 
-/** Points of a line from end to end. */
-export const _FX_N = 64
 const LINES = 6
-export const CORNER = 6
+export const CORNER = 8
 /** Share of a line over which it comes out of the dark, at either end. */
 const FADE = 0.18
 
@@ -15,39 +15,31 @@ export interface Ribbons {
   /** Numbers in use. */
   end: number
 }
+/** Between two lines stand two corners that make the triangles there empty. */
 export const ribbons = (): Ribbons => ({
-  corners: new Float32Array(LINES * (_FX_N - 1) * 6 * CORNER),
+  corners: new Float32Array(LINES * (2 * POINTS + 2) * CORNER),
   end: 0,
 })
 
 /** Red, green and blue of each whole degree. */
 const hues = new Float32Array(360 * 3)
 function fillHues() {
-  const soft = 0.35
   const channel = (shift: number, degree: number) => {
     const k = (shift + degree / 30) % 12
-    return 0.65 - soft * Math.max(-1, Math.min(k - 3, 9 - k, 1))
+    return 0.65 - 0.35 * Math.max(-1, Math.min(k - 3, 9 - k, 1))
   }
   for (let i = 0; i < 360; i++) hues.set([channel(0, i), channel(8, i), channel(4, i)], i * 3)
 }
 /** Where the colour of a hue begins in the table. */
 export const _fxHue = (hue: number) => (((Math.round(hue) % 360) + 360) % 360) * 3
 
-/** The value at a share of the way from one index to the one before `to`. */
-export function _fxSample(values: ArrayLike<number>, from: number, to: number, share: number) {
-  const at = from + share * (to - from - 1)
-  const i = Math.floor(at)
-  const value = values[i] ?? 0
-  return value + ((values[i + 1] ?? value) - value) * (at - i)
-}
-
-/** Adds a line through `ys`, which stand evenly between `left` and `right`, and go `half` of its width up and down: all
- *  in layout pixels. `zoom` brings it closer, as seen from the middle of the screen. */
+/** Adds a line through `ys`, which stand evenly between `left` and `right`: all in layout pixels. `zoom` brings it
+ *  closer, as seen from the middle of the screen. */
 export function _fxRibbon(
   out: Ribbons,
   ys: Float32Array,
   place: { left: number; right: number; zoom: number },
-  half: number,
+  width: number,
   hue: number,
   span: number,
   alpha: number,
@@ -55,24 +47,33 @@ export function _fxRibbon(
   if (!hues[0]) fillHues()
   const { corners } = out
   const { left, right, zoom } = place
+  const step = (right - left) / (POINTS - 1)
+  const far = (width * DPR + 1) / 2
   let at = out.end
   const put = (i: number, side: number) => {
-    const share = i / (_FX_N - 1)
+    const share = i / (POINTS - 1)
+    const y = ys[i] as number
+    // Where the line is steep it must be higher to look as wide.
+    const slope = ((ys[i + 1] ?? y) - (ys[i - 1] ?? y)) / (2 * step)
+    const high = side * (far / DPR) * Math.min(6, Math.hypot(1, slope))
     const color = _fxHue(hue + span * share)
-    corners[at++] = (((left + share * (right - left)) / W) * 2 - 1) * zoom
-    corners[at++] = (1 - (((ys[i] as number) + side) / H) * 2) * zoom
+    corners[at++] = (((left + i * step) / W) * 2 - 1) * zoom
+    corners[at++] = (1 - ((y + high) / H) * 2) * zoom
     corners[at++] = hues[color] as number
     corners[at++] = hues[color + 1] as number
     corners[at++] = hues[color + 2] as number
     corners[at++] = alpha * Math.min(1, Math.min(share, 1 - share) / FADE)
+    corners[at++] = side
+    corners[at++] = far
   }
-  for (let i = 0; i < _FX_N - 1; i++) {
-    put(i, -half)
-    put(i, half)
-    put(i + 1, -half)
-    put(i, half)
-    put(i + 1, half)
-    put(i + 1, -half)
+  if (at) {
+    corners.copyWithin(at, at - CORNER, at)
+    at += CORNER
+    put(0, -1)
+  }
+  for (let i = 0; i < POINTS; i++) {
+    put(i, -1)
+    put(i, 1)
   }
   out.end = at
 }

@@ -21,7 +21,7 @@ export function drawAurora({ hue: base, bass, treble, gate, sec }: Wave) {
     const high = H * (0.045 + 0.1 * bass) * (0.72 + 0.55 * gate)
     const light = ctx.createLinearGradient(0, 0.08 * H, 0, 0.96 * H)
     light.addColorStop(0, hsla(hue, 95, 72, 0))
-    light.addColorStop(0.42, hsla(hue, 96, 64, 0.13 + 0.1 * gate))
+    light.addColorStop(0.42, hsla(hue, 96, 64, 0.26 + 0.2 * gate))
     light.addColorStop(1, hsla(hue + 40, 96, 56, 0))
     ctx.strokeStyle = light
 
@@ -45,15 +45,17 @@ export function drawAurora({ hue: base, bass, treble, gate, sec }: Wave) {
         return curtain(u) + off * 0.013 * H + (v - 0.35) * 0.05 * H * weight
       })
     }
-    ctx.globalAlpha = 0.55
-    ctx.lineWidth = H * (0.024 + 0.01 * (k % 3))
-    along(curtain)
+    ctx.globalAlpha = 0.2
+    for (const soft of [1, 1.7, 2.6]) {
+      ctx.lineWidth = H * (0.024 + 0.01 * (k % 3)) * soft
+      along(curtain)
+    }
     ctx.globalAlpha = 1
   }
 
   glowDisc(W / 2, 0.52 * H, H * (0.09 + 0.24 * bass), [
-    [0, hsla(base, 100, 84, 0.16 + 0.18 * gate)],
-    [0.55, hsla(base + 30, 100, 64, 0.06)],
+    [0, hsla(base, 100, 84, 0.32 + 0.3 * gate)],
+    [0.55, hsla(base + 30, 100, 64, 0.14)],
   ])
 
   for (let i = 0; i < DUST; i++) {

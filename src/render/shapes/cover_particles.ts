@@ -112,8 +112,8 @@ const CLOUDS = [
 function drawNebula(cy: number, { cx, size: side, bass, gate }: Wave) {
   for (const { x, y, size, hue } of CLOUDS)
     glowDisc(cx + W * x, cy + H * y, side * (0.3 + 0.09 * bass) * size, [
-      [0, hsla(hue, 92, 66, 0.15 + 0.1 * gate)],
-      [0.48, hsla(hue + 16, 94, 58, 0.08)],
+      [0, hsla(hue, 92, 66, 0.3 + 0.2 * gate)],
+      [0.48, hsla(hue + 16, 94, 58, 0.16)],
     ])
 }
 

@@ -2,7 +2,7 @@ import { features } from '../../audio/features'
 import { _specCfg } from '../../audio/spectrum_config'
 import { H } from '../../core/layout/layout'
 import { _perfGlow } from '../../core/platform/platform'
-import { hsl, hsla } from '../../core/text'
+import { hsl, hsla, lerp } from '../../core/text'
 import { ctx, t } from '../loop'
 import { _shapeScale } from './glow'
 import { lowCut, type Wave } from './wave'
@@ -42,30 +42,44 @@ export function mirrorBands() {
   return BANDS
 }
 
-/** A band that would not rise by half a pixel is not drawn. */
+/** A band that would not rise by half a pixel is not drawn, nor one that is a single value. */
 export function rises({ from, to, amp }: Band) {
+  if (to - from < 2) return false
   for (let i = from; i < to; i++) if ((features.spec[i] as number) * amp >= 0.5) return true
   return false
+}
+/** Points of a line from end to end, and how far each rises, in pixels: through the band's values in soft bends. */
+export const POINTS = 128
+const line = new Float32Array(POINTS)
+export function bandLine({ from, to, amp }: Band) {
+  const { spec } = features
+  for (let i = 0; i < POINTS; i++) {
+    const at = from + (i / (POINTS - 1)) * (to - from - 1)
+    const k = Math.min(to - 2, Math.floor(at))
+    const bend = 0.5 - 0.5 * Math.cos((at - k) * Math.PI)
+    line[i] = amp * lerp(spec[k] as number, spec[k + 1] as number, bend)
+  }
+  return line
 }
 /** Radius of the light around the lines, in layout pixels. */
 export const mirrorGlow = () => 16 * _perfGlow * _specCfg.glow * (0.3 + 0.7 * features.gate)
 
 export function drawMirror(wave: Wave) {
   ctx.lineJoin = ctx.lineCap = 'round'
-  for (const one of mirrorBands()) if (one.to - one.from > 1 && rises(one)) strokeBand(one, wave)
+  for (const one of mirrorBands()) if (rises(one)) strokeBand(one, wave)
   ctx.shadowBlur = 0
 }
 
-function strokeBand({ from, to, amp, width, hue, span }: Band, { left, right, cy, hue: base }: Wave) {
-  ctx.lineWidth = width
+function strokeBand(band: Band, { left, right, cy, hue: base }: Wave) {
+  const rise = bandLine(band)
+  ctx.lineWidth = band.width
   ctx.shadowBlur = mirrorGlow() * _shapeScale
-  ctx.shadowColor = hsl(base + hue + span / 2, 100, 60)
-  ctx.strokeStyle = rainbowStroke(left, right, base + hue + 30 * t, span)
-  const step = (right - left) / (to - from - 1)
-  for (const side of [-amp, amp]) {
+  ctx.shadowColor = hsl(base + band.hue + band.span / 2, 100, 60)
+  ctx.strokeStyle = rainbowStroke(left, right, base + band.hue + 30 * t, band.span)
+  const step = (right - left) / (POINTS - 1)
+  for (const side of [-1, 1]) {
     ctx.beginPath()
-    for (let i = from; i < to; i++)
-      ctx.lineTo(left + (i - from) * step, cy + side * (features.spec[i] as number))
+    for (let i = 0; i < POINTS; i++) ctx.lineTo(left + i * step, cy + side * (rise[i] as number))
     ctx.stroke()
   }
 }

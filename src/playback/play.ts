@@ -250,12 +250,15 @@ function start(idx: number, item: PlaylistItem, request: PlayRequest) {
   _plSpectrumForceOffIfLocked()
   _plPlayWithRetry(_plAudioEl())
 
-  _plPushRecent(item)
   songStarted(item)
-  listChanged()
-  if (item.partial) void partialLength(item)
-  _plCloudResumePartial(item)
-  _plSavePlaybackState(true)
+  // The song is on its way; what only keeps and shows it must not hold it up.
+  setTimeout(() => {
+    _plPushRecent(item)
+    listChanged()
+    if (item.partial) void partialLength(item)
+    _plCloudResumePartial(item)
+    _plSavePlaybackState(true)
+  })
 }
 
 /** The song cannot be heard: the old one must not go on under its title. */

@@ -19,7 +19,7 @@ chain.startChain()
 background.startBackground()
 /** Sound takes its time on a busy machine. */
 const SLOW = { timeout: 6000 }
-const url = URL.createObjectURL(wav(30, 440))
+const url = URL.createObjectURL(tone('A', 30))
 
 beforeEach(async () => {
   startElement()

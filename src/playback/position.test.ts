@@ -1,5 +1,5 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { wav } from '../../test/wav'
+import { tone } from '../../test/tone'
 import { API_BASE, startApiBase } from '../core/server/api_base'
 import { startStatus } from '../core/status/status'
 import { _dlBytes } from '../storage/download_state'
@@ -31,7 +31,7 @@ const plays = () => vi.waitFor(() => expect(playerAudio.readyState).toBeGreaterT
 
 /** 60 s of music, of which the first 30 are here. */
 function halfHere(): PlaylistItem {
-  const whole = wav(60)
+  const whole = tone('half', 60)
   const file = new File([whole.slice(0, whole.size / 2)], 'x.wav', { type: 'audio/wav' })
   const item = {
     name: 'half',
@@ -66,7 +66,7 @@ test('a song that is half here streams beyond that, and comes back', async () =>
 })
 
 test('the system’s buttons move within the song', async () => {
-  const file = wav(60)
+  const file = tone('a', 60)
   setItems([{ name: 'a', file, url: URL.createObjectURL(file) }], 0)
   const press = (action: MediaSessionAction, seekTime?: number) => handlers[action]?.({ action, seekTime })
   press('seekforward')

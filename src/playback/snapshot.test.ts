@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { wav } from '../../test/wav'
+import { tone } from '../../test/tone'
 import { openDatabase } from '../core/db/db'
 import { startStatus } from '../core/status/status'
 import { _plLibReadyResolve } from '../storage/library_ready'
@@ -13,7 +13,7 @@ import { _plRestorePlaybackState, _plSavePlaybackState } from './snapshot'
 
 const KEY = 'zelvo_playback'
 const song = (name: string): PlaylistItem => {
-  const file = wav(20)
+  const file = tone(name, 20)
   return { name, file, size: file.size, url: URL.createObjectURL(file) }
 }
 const status = () => document.getElementById('status')?.textContent

@@ -23,9 +23,7 @@ interface WarpStar {
   size: number
   tw: number
   warm: boolean
-  /** Colours of the streak, and of the core that near stars show. */
-  line: string
-  core: string
+  colour: string
 }
 interface BgStar {
   nx: number
@@ -35,9 +33,10 @@ interface BgStar {
   tw: number
   twSpeed: number
   phase: number
-  sprite: HTMLCanvasElement
-  /** Half the side of the square that the sprite fills. */
-  half: number
+  size: number
+  colour: string
+  /** Large stars have one, and are drawn as this picture. */
+  halo: HTMLCanvasElement | null
 }
 
 export let STARS: WarpStar[] = []
@@ -61,6 +60,10 @@ function seeded(seed: number) {
   }
 }
 
+/** Setting a colour costs more than drawing a star: there are few, and stars of one colour are drawn in a row. */
+const byColour = (a: { colour: string }, b: { colour: string }) => (a.colour < b.colour ? -1 : 1)
+const shade = (hue: number, saturation: number) => `hsl(${Math.round(hue / 6) * 6},${saturation}%,92%)`
+
 /** The order of the draws makes the sky what it is. */
 export function initStars() {
   const draw = seeded(SEED)
@@ -71,23 +74,18 @@ export function initStars() {
     const [x, y] = [draw() - 0.5, draw() - 0.5]
     const size = 0.4 + draw() * draw() * 2.6
     const tw = 0.5 + 0.5 * draw()
-    return { x, y, z, pz: z, size, tw, warm, ...colours(warm, draw()) }
-  })
+    const colour = warm ? shade(10 + 20 * draw(), 70) : shade(200 + 40 * draw(), 50)
+    return { x, y, z, pz: z, size, tw, warm, colour }
+  }).sort(byColour)
   BG_STARS = Array.from({ length: BG_STAR_COUNT }, () => {
     const warm = draw() < 0.08
     const [nx, ny] = [draw(), draw()]
     const size = 0.25 + draw() * draw() * 1.9
     const [depth, tw, twSpeed, phase] = [0.6 + 0.6 * draw(), 0.35 + 0.5 * draw(), 0.4 + 1.8 * draw(), draw()]
-    const hue = warm ? 10 + 20 * draw() : 205 + 35 * draw()
-    const { cv, r } = getBgStarSprite(hue, warm, size > 1.1)
-    return { nx, ny, depth, tw, twSpeed, phase: 2 * Math.PI * phase, sprite: cv, half: (size / CORE) * r }
-  })
-}
-
-/** Whole degrees: a few dozen texts, which the browser then knows. */
-function colours(warm: boolean, share: number) {
-  const hue = Math.round(warm ? 10 + 20 * share : 200 + 40 * share)
-  return { line: `hsl(${hue},${warm ? 70 : 50}%,90%)`, core: `hsl(${hue},${warm ? 60 : 45}%,96%)` }
+    const colour = warm ? shade(10 + 20 * draw(), 70) : shade(205 + 35 * draw(), 35)
+    const halo = size > 1.1 ? withHalo(colour) : null
+    return { nx, ny, depth, tw, twSpeed, phase: 2 * Math.PI * phase, size, colour, halo }
+  }).sort(byColour)
 }
 
 // The flight
@@ -108,7 +106,12 @@ export function drawWarpSky(dt: number) {
   ctx.lineCap = 'round'
   if (_LITE_GFX) drawBatched(step)
   else {
-    for (const star of STARS) if (fly(star, step)) drawStreak(star)
+    let colour = ''
+    for (const star of STARS) {
+      if (!fly(star, step)) continue
+      if (star.colour !== colour) ctx.strokeStyle = colour = star.colour
+      drawStreak(star)
+    }
     ctx.globalAlpha = 1
   }
 }
@@ -118,13 +121,10 @@ function fly(star: WarpStar, step: number) {
   star.pz = star.z
   star.z -= step
   if (star.z > PASSED) return true
-  const warm = Math.random() < 0.08
   star.x = Math.random() - 0.5
   star.y = Math.random() - 0.5
   star.z = star.pz = 1
   star.size = 0.4 + Math.random() * Math.random() * 2.6
-  star.warm = warm
-  Object.assign(star, colours(warm, Math.random()))
   return false
 }
 
@@ -143,14 +143,13 @@ function drawStreak(star: WarpStar) {
   const bright = (0.12 + 0.88 * near) * star.tw
   const width = 0.4 + near * 1.7 * star.size
   ctx.globalAlpha = 0.9 * bright
-  ctx.strokeStyle = star.line
   ctx.lineWidth = width
   ctx.beginPath()
   trace(star, width)
   ctx.stroke()
   if (star.z >= 0.4) return
+  // What comes close has a bright core.
   ctx.globalAlpha = bright
-  ctx.strokeStyle = star.core
   ctx.lineWidth = width / 2
   ctx.stroke()
 }
@@ -171,37 +170,30 @@ function drawBatched(step: number) {
 
 // The fixed stars
 
-/** Radius of a sprite's core, and of the halo around it. */
-const CORE = 8
-const HALO = 24
-const sprites = new Map<string, { cv: HTMLCanvasElement; r: number }>()
+const HALO = 3
+const halos = new Map<string, HTMLCanvasElement>()
 
-/** Star pictures, one for every six degrees of hue. */
-export function getBgStarSprite(hue: number, warm: boolean, halo: boolean) {
-  const shade = Math.round(hue / 6) * 6
-  const key = `${shade}|${halo ? 1 : 0}`
-  const known = sprites.get(key)
+/** A star with the light around it, three times as wide. */
+function withHalo(colour: string) {
+  const known = halos.get(colour)
   if (known) return known
-  const r = halo ? HALO : CORE
+  const [core, middle] = [8, 8 * HALO]
   const cv = document.createElement('canvas')
-  cv.width = cv.height = 2 * (r + 2)
+  cv.width = cv.height = 2 * middle
   const pen = cv.getContext('2d') as CanvasRenderingContext2D
-  const disc = (radius: number, fill: string | CanvasGradient) => {
-    pen.fillStyle = fill
-    pen.beginPath()
-    pen.arc(r + 2, r + 2, radius, 0, 2 * Math.PI)
-    pen.fill()
-  }
-  if (halo) {
-    const glow = pen.createRadialGradient(r + 2, r + 2, CORE, r + 2, r + 2, HALO)
-    glow.addColorStop(0, `hsla(${shade},${warm ? 60 : 45}%,80%,0.14)`)
-    glow.addColorStop(1, `hsla(${shade},${warm ? 60 : 45}%,80%,0)`)
-    disc(HALO, glow)
-  }
-  disc(CORE, `hsl(${shade},${warm ? 70 : 35}%,92%)`)
-  const sprite = { cv, r }
-  sprites.set(key, sprite)
-  return sprite
+  const light = pen.createRadialGradient(middle, middle, core, middle, middle, middle)
+  light.addColorStop(0, colour)
+  light.addColorStop(1, 'transparent')
+  pen.globalAlpha = 0.14
+  pen.fillStyle = light
+  pen.fillRect(0, 0, cv.width, cv.height)
+  pen.globalAlpha = 1
+  pen.fillStyle = colour
+  pen.beginPath()
+  pen.arc(middle, middle, core, 0, 2 * Math.PI)
+  pen.fill()
+  halos.set(colour, cv)
+  return cv
 }
 
 /** The sky drifts as if the camera swayed a little. */
@@ -215,10 +207,19 @@ export function drawBgStars(now: number) {
   ctx.globalAlpha = 1
 }
 
-function drawStars(pen: CanvasRenderingContext2D, now: number, x: number, y: number) {
-  for (const { nx, ny, depth, tw, twSpeed, phase, sprite, half } of BG_STARS) {
+function drawStars(pen: CanvasRenderingContext2D, now: number, panX: number, panY: number) {
+  let last = ''
+  for (const { nx, ny, depth, tw, twSpeed, phase, size, colour, halo } of BG_STARS) {
+    const [x, y] = [nx * W + panX * depth, ny * H + panY * depth]
     pen.globalAlpha = clamp(tw * (0.45 + 0.55 * Math.sin(now * twSpeed + phase)) * 0.8, 0, 1)
-    pen.drawImage(sprite, nx * W + x * depth - half, ny * H + y * depth - half, 2 * half, 2 * half)
+    if (halo) {
+      pen.drawImage(halo, x - HALO * size, y - HALO * size, 2 * HALO * size, 2 * HALO * size)
+      continue
+    }
+    if (colour !== last) pen.fillStyle = last = colour
+    pen.beginPath()
+    pen.arc(x, y, size, 0, 2 * Math.PI)
+    pen.fill()
   }
 }
 

@@ -27,8 +27,10 @@ afterEach(() => {
   setSpectrumOn(false)
 })
 
-/** Offers that many frames at a display's rate and tells which of them were drawn. */
+/** Offers that many frames, with nothing in them, at a display's rate; tells which of them were drawn. */
 function offer(count: number, hz: number) {
+  Object.assign(_skinCfg, { stars: false, meteor: false })
+  _specCfg.shape = 'custom'
   const drawn: boolean[] = []
   for (let i = 0; i < count; i++) {
     // Displays are even, the callbacks are not.

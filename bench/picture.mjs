@@ -1,0 +1,137 @@
+// What a frame of the picture costs the page's thread, with music and all layers, as a multiple of a yardstick taken
+// in the same frames: one look at an analyser and 64 plain rectangles.
+const RATE = 22_050
+const SECONDS = 40
+const MEASURED_MS = 8000
+const car = 'Mozilla/5.0 (Linux; Android 11) ZelvoriCar/3'
+
+/** A kick and a hiss, 120 times a minute. */
+function beats() {
+  const samples = RATE * SECONDS
+  const buffer = Buffer.alloc(44 + samples * 2)
+  buffer.write('RIFF', 0)
+  buffer.writeUInt32LE(36 + samples * 2, 4)
+  buffer.write('WAVEfmt ', 8)
+  buffer.writeUInt32LE(16, 16)
+  buffer.writeUInt16LE(1, 20)
+  buffer.writeUInt16LE(1, 22)
+  buffer.writeUInt32LE(RATE, 24)
+  buffer.writeUInt32LE(RATE * 2, 28)
+  buffer.writeUInt16LE(2, 32)
+  buffer.writeUInt16LE(16, 34)
+  buffer.write('data', 36)
+  buffer.writeUInt32LE(samples * 2, 40)
+  for (let i = 0; i < samples; i++) {
+    const t = (i / RATE) % 0.5
+    const value =
+      0.7 * Math.exp(-t * 12) * Math.sin(t * 350) + 0.2 * Math.exp(-t * 6) * (Math.random() * 2 - 1)
+    buffer.writeInt16LE(value * 32_000, 44 + i * 2)
+  }
+  return { name: 'beats.wav', mimeType: 'audio/wav', buffer }
+}
+
+/** Runs in the page before its scripts: times whatever they do in a frame, and the yardstick after it. */
+function watch(shape) {
+  localStorage.setItem('zv_spectrum_on', '1')
+  localStorage.setItem('zv_spec_src', 'rt')
+  localStorage.setItem('zv_speccfg', JSON.stringify({ shape }))
+  const request = window.requestAnimationFrame.bind(window)
+  const timed = { frames: [], yardstick: [] }
+  window.timed = timed
+  let current = 0
+  const spent = (run) => {
+    const start = performance.now()
+    run()
+    return performance.now() - start
+  }
+  window.requestAnimationFrame = (run) =>
+    request((time) => {
+      if (time !== current) timed.frames.push(0)
+      current = time
+      timed.frames[timed.frames.length - 1] += spent(() => run(time))
+    })
+  window.startYardstick = () => {
+    const audio = new AudioContext()
+    const analyser = audio.createAnalyser()
+    analyser.fftSize = 1024
+    const tone = audio.createOscillator()
+    tone.connect(analyser)
+    tone.start()
+    const levels = new Float32Array(analyser.frequencyBinCount)
+    const canvas = document.createElement('canvas')
+    Object.assign(canvas, { width: innerWidth, height: innerHeight })
+    canvas.style.cssText = 'position:fixed;top:0;left:0;pointer-events:none;opacity:0.01'
+    document.body.append(canvas)
+    const pen = canvas.getContext('2d')
+    const draw = () => {
+      analyser.getFloatFrequencyData(levels)
+      pen.clearRect(0, 0, innerWidth, innerHeight)
+      for (let i = 0; i < 64; i++) pen.fillRect(i * 20, innerHeight, 15, -levels[i * 4] - 100)
+    }
+    const frame = () => {
+      timed.yardstick.push(spent(draw))
+      request(frame)
+    }
+    request(frame)
+  }
+}
+
+async function measure({ browser, address, quantile }, { shape, ...options }) {
+  const context = await browser.newContext({ viewport: { width: 1280, height: 720 }, ...options })
+  // Only an isolated page has a clock that is fine enough.
+  await context.route(
+    (url) => url.pathname === '/',
+    async (route) => {
+      const response = await route.fetch()
+      const isolated = {
+        'cross-origin-opener-policy': 'same-origin',
+        'cross-origin-embedder-policy': 'credentialless',
+      }
+      await route.fulfill({ response, headers: { ...response.headers(), ...isolated } })
+    },
+  )
+  const page = await context.newPage()
+  await page.addInitScript(watch, shape)
+  await page.goto(address)
+  await page.waitForFunction(() => '_zvLoaded' in window)
+  await page.setInputFiles('#localInput', beats())
+  await page.waitForFunction(() => document.getElementById('playerAudio').readyState > 2)
+  await page.evaluate(() => document.getElementById('playerAudio').play())
+  await page.evaluate(() => window.startYardstick())
+  await page.waitForTimeout(2000)
+
+  const cdp = await context.newCDPSession(page)
+  const used = async () => {
+    await cdp.send('HeapProfiler.collectGarbage')
+    return (await cdp.send('Runtime.getHeapUsage')).usedSize
+  }
+  const before = await used()
+  await page.evaluate(() => {
+    window.timed.frames.length = window.timed.yardstick.length = 0
+  })
+  await page.waitForTimeout(MEASURED_MS)
+  const { frames, yardstick } = await page.evaluate(() => window.timed)
+  const kept = (await used()) - before
+  await context.close()
+  const median = quantile(frames)
+  return {
+    rate: (frames.length * 1000) / MEASURED_MS,
+    yardstick: quantile(yardstick),
+    ratio: median / quantile(yardstick),
+    uneven: quantile(frames, 0.95) / median,
+    kept: Math.max(0, kept) / frames.length,
+  }
+}
+
+export default async function (tools) {
+  const full = await measure(tools, { shape: 'mirror' })
+  const light = await measure(tools, { shape: 'mirror', userAgent: car })
+  return [
+    ['the yardstick of the picture', full.yardstick, 'ms'],
+    ['a whole frame with music and all layers', full.ratio, '×', '6'],
+    ['the same, 95th percentile over the median', full.uneven, '×', '2'],
+    ['the same on a weak device', light.ratio, '×', '3'],
+    ['frames drawn in a second', full.rate, ''],
+    ['memory that a frame leaves behind', full.kept, 'bytes', '0'],
+  ]
+}

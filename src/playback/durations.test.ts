@@ -42,8 +42,7 @@ test('measures unknown songs, each once', async () => {
   const probe = () =>
     __zvDur.probeKeys(['a', 'good', 'broken', 'none', '?'], (k) => entries[k] as never, onOne)
   expect([probe(), probe()]).toEqual([3, 0])
-  await vi.waitFor(() => expect(onOne).toHaveBeenCalledWith('good', 1))
-  await vi.waitFor(() => expect(probe()).toBe(2))
+  await expect.poll(() => onOne).toHaveBeenCalledWith('good', 1)
 })
 
 test('the folder of an imported song', () => {

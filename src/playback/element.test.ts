@@ -15,8 +15,8 @@ const song = (name: string, file: File): PlaylistItem => ({ name, file, url: URL
 const broken = () => song('broken', new File(['not a song'], 'x.mp3'))
 const good = (name: string, seconds = 3) => song(name, tone(name, seconds))
 const status = () => document.getElementById('status')?.textContent
-const sounds = () => vi.waitFor(() => expect(playerAudio.currentTime).toBeGreaterThan(0), 5000)
-const loaded = () => vi.waitFor(() => expect(playerAudio.readyState).toBeGreaterThan(1), 5000)
+const sounds = () => expect.poll(() => playerAudio.currentTime).toBeGreaterThan(0)
+const loaded = () => expect.poll(() => playerAudio.readyState).toBeGreaterThan(1)
 
 beforeAll(() => {
   // They listen on the document, for every element to come.
@@ -46,7 +46,7 @@ test('a source begins where it is told to, and anew when it is shorter than that
   expect(playerAudio.currentTime).toBe(2)
   loadSource(url, 60)
   await loaded()
-  await vi.waitFor(() => expect(playerAudio.currentTime).toBe(0))
+  await expect.poll(() => playerAudio.currentTime).toBe(0)
 })
 
 test('a fresh element goes on with song, place, volume and sound', async () => {
@@ -60,14 +60,14 @@ test('a fresh element goes on with song, place, volume and sound', async () => {
   _plRebuildAudioEl()
   expect(document.getElementById('playerAudio')).toBe(playerAudio)
   expect(old.getAttribute('src')).toBeNull()
-  await vi.waitFor(() => expect(playerAudio.currentTime).toBeGreaterThan(2.1))
+  await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(2.1)
   expect([playerAudio.volume, playerAudio.paused, pauses.mock.calls.length]).toEqual([0.4, false, 0])
 })
 
 test('the end of a song leads to the next one, once', async () => {
   setItems([good('a'), good('b'), good('c')], 0)
   _plPlay(0, { at: 2.8 })
-  await vi.waitFor(() => expect(_plIdx).toBe(1), 5000)
+  await expect.poll(() => _plIdx).toBe(1)
   await sounds()
   expect(_plIdx).toBe(1)
 })
@@ -76,15 +76,15 @@ test('a song on repeat begins again', async () => {
   setItems([good('a'), good('b')], 0)
   setPlayMode('one')
   _plPlay(0, { at: 2.8 })
-  await vi.waitFor(() => expect(status()).toBe('🔂 单曲循环'), 5000)
-  await vi.waitFor(() => expect(songTime()).toBeLessThan(2))
+  await expect.poll(() => status()).toBe('🔂 单曲循环')
+  await expect.poll(() => songTime()).toBeLessThan(2)
   expect([_plIdx, playerAudio.paused]).toEqual([0, false])
 })
 
 test('only a pause from outside lets the song go on by itself', async () => {
   setItems([good('a')], 0)
   _plPlay(0, { at: 1 })
-  await vi.waitFor(() => expect(playerAudio.currentTime).toBeGreaterThan(1.1))
+  await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(1.1)
   setManualPause(true)
   playerAudio.pause()
   await new Promise((paused) => onPlayer('pause', paused as () => void))
@@ -92,7 +92,7 @@ test('only a pause from outside lets the song go on by itself', async () => {
   await playerAudio.play()
   setManualPause(false)
   playerAudio.pause()
-  await vi.waitFor(() => expect(_plAutoResume).toBe(true))
+  await expect.poll(() => _plAutoResume).toBe(true)
   expect(status()).toBe('📞 已暂停，返回QiravoDJ 5 秒后自动恢复')
 })
 

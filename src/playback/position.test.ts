@@ -27,7 +27,7 @@ beforeEach(() => {
   setManualPause(false)
 })
 
-const plays = () => vi.waitFor(() => expect(playerAudio.readyState).toBeGreaterThan(0), 5000)
+const plays = () => expect.poll(() => playerAudio.readyState).toBeGreaterThan(0)
 
 /** 60 s of music, of which the first 30 are here. */
 function halfHere(): PlaylistItem {

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import { tone } from '../../test/tone'
 import { openDatabase } from '../core/db/db'
 import { startStatus } from '../core/status/status'
@@ -22,7 +22,7 @@ const save = (snapshot: object) => {
 }
 const restored = async () => {
   await _plRestorePlaybackState()
-  await vi.waitFor(() => expect(playerAudio.readyState).toBeGreaterThan(0))
+  await expect.poll(() => playerAudio.readyState).toBeGreaterThan(0)
 }
 
 beforeEach(async () => {
@@ -46,14 +46,14 @@ test('it plays on when the user wants that', async () => {
   setAutoResumeOn(true)
   save({ name: 'a', position: 5, playing: true })
   await restored()
-  await vi.waitFor(() => expect(songTime()).toBeGreaterThan(5.1))
+  await expect.poll(() => songTime()).toBeGreaterThan(5.1)
   playerAudio.pause()
 })
 
 test('a place beyond the end is the beginning', async () => {
   save({ name: 'a', position: 500 })
   await restored()
-  await vi.waitFor(() => expect(songTime()).toBe(0))
+  await expect.poll(() => songTime()).toBe(0)
 })
 
 test('a song of a library is put into the list again', async () => {

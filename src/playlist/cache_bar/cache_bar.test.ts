@@ -30,6 +30,6 @@ test('the bar counts songs that a library has too, and its button frees them', a
   part('#plCacheBarClear').click()
   const agree = [...document.querySelectorAll('button')].find(({ textContent }) => textContent === '删除缓存')
   agree?.click()
-  await vi.waitFor(() => expect(_plCacheKeys()).toEqual([]))
-  expect(_plItems.map(({ name }) => name)).toEqual(['loading', 'import'])
+  await vi.waitFor(() => expect(_plItems.map(({ name }) => name)).toEqual(['loading', 'import']))
+  expect(_plCacheKeys()).toEqual([])
 })

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { tone } from '../../../test/tone'
 import { hooks } from '../../core/hooks'
 import { part } from '../../core/markup'
@@ -98,7 +98,9 @@ test('the cards name the songs that a swipe will play', () => {
   _plOnlineList.length = 0
 })
 
-test('a far or a fast swipe plays the neighbour, anything less springs back', async () => {
+test('a far or a fast swipe plays the neighbour, anything less springs back', () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
+  onTestFinished(() => void vi.useRealTimers())
   _plPlay(1)
   const rest = shift()
   for (const [dx, how, then] of [
@@ -110,13 +112,14 @@ test('a far or a fast swipe plays the neighbour, anything less springs back', as
     [20, { ms: 30 }, 'B'],
   ] as const) {
     expect(swipe(dx, how)).toBeCloseTo(rest + dx)
-    await new Promise((done) => setTimeout(done, 230))
+    vi.advanceTimersByTime(200)
     expect([dx, now(), names()[1], shift()]).toEqual([dx, then, then, rest])
   }
   // Beyond the neighbour the strip only gives way.
   expect(swipe(3 * rest)).toBeCloseTo(2 * rest + 0.35 * 2 * rest)
   swipe(-80) // both count
-  await vi.waitFor(() => expect(now()).toBe('D'))
+  vi.advanceTimersByTime(200)
+  expect(now()).toBe('D')
   part('#stripVp').click()
   expect(part('#playerPanel').className).not.toContain('show') // the end of a swipe is no tap
 })

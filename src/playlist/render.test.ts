@@ -6,9 +6,10 @@ import { listChanged } from '../playback/events'
 import { _plLikedKeys, _plRecentKeys } from '../playback/favourites'
 import { _plIdx, _plItems, setItems } from '../playback/list'
 import { startListKeys } from './list_keys'
-import { _plCurKeys } from './list_state'
+import { _plCurKeys, _plSelected, _plSelMode, setSelMode } from './list_state'
 import { setPlayerPanel } from './panel/panel'
 import { listEl, startRender } from './render'
+import { _plSelAllToggle } from './selection'
 import { showTab, startTabs } from './tabs/tabs'
 
 const rows = () => [...document.querySelectorAll<HTMLElement>('.pl-item')]
@@ -96,4 +97,17 @@ test('liked and recent songs are found under their keys; the next one is marked'
   expect(row('s0')?.ariaCurrent).toBe('true')
   _plLikedKeys.clear()
   _plRecentKeys.length = 0
+})
+
+test('while songs are selected a tap plays none, and the selection ends with its page', () => {
+  setSelMode(true)
+  listChanged()
+  row('s1')?.click()
+  expect([[..._plSelected], _plIdx]).toEqual([['s1|1'], -1])
+  _plSelAllToggle()
+  expect([_plSelected.size, document.querySelectorAll('.picked').length]).toEqual([3000, rows().length])
+  _plSelAllToggle()
+  expect(_plSelected.size).toBe(0)
+  showTab('recent')
+  expect(_plSelMode).toBe(false)
 })

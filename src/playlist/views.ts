@@ -2,7 +2,7 @@ import { hooks } from '../core/hooks'
 import { _plCloudRowMap, type CloudRow } from '../online/cloud_rows'
 import { _plIsLiked, _plLikedKeys, _plRecentKeys } from '../playback/favourites'
 import { _plItems, _plKey, type PlaylistItem } from '../playback/list'
-import type { OnlineItem } from '../playback/neighbours'
+import { _libById, LIB_ACTIVE, type OnlineItem } from '../playback/neighbours'
 import { _zvCountOf, _zvPlayCounts, _zvRecentMode } from '../playback/statistics'
 import { _plSortByOrder, _plTab, type Tab } from './list_state'
 
@@ -50,4 +50,10 @@ export const _plShownView = (tab: Tab = _plTab) => _plSortByOrder(_plView(tab), 
 
 export function startViews() {
   hooks.shownKeys = () => (_plTab === 'online' ? null : _plShownView().map(({ it }) => _plKey(it)))
+  hooks.reportLibrary = () => ({
+    onlineBase: _libById(LIB_ACTIVE)?.url ?? '',
+    songs: _plItems.length,
+    liked: _plLikedKeys.size,
+    recent: _plRecentKeys.length,
+  })
 }

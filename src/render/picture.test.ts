@@ -95,6 +95,14 @@ test('the sky begins the same each time, and keeps its stars while they fly', ()
   expect(sky()).toBe(first)
 })
 
+test('stars that stand still are dots', () => {
+  _skinCfg.meteorSpeed = 0
+  ctx.clearRect(0, 0, ctx.canvas.width, ctx.canvas.height)
+  drawWarpSky(1 / 60)
+  const { data } = ctx.getImageData(0, 0, ctx.canvas.width, ctx.canvas.height)
+  expect(data.filter((value, i) => i % 4 === 3 && value > 0).length).toBeGreaterThan(200)
+})
+
 test('the camera jumps closer at a beat, and rests when switched off', () => {
   _skinCfg.camBeat = true
   Object.assign(features, { bass: 0, mid: 0, gate: 0 })

@@ -135,7 +135,8 @@ function trace({ x, y, z, pz }: WarpStar, width: number) {
   const way = Math.hypot(x, y) * (focus / z - focus / pz)
   const from = focus / pz + (way ? Math.min(1, (0.75 * width) / way) * (focus / z - focus / pz) : 0)
   ctx.moveTo(W / 2 + x * from, H / 2 + y * from)
-  ctx.lineTo(W / 2 + (x * focus) / z, H / 2 + (y * focus) / z)
+  // A line without length would not be drawn: stars that hardly move are dots.
+  ctx.lineTo(W / 2 + (x * focus) / z + 0.01, H / 2 + (y * focus) / z)
 }
 
 function drawStreak(star: WarpStar) {
@@ -272,7 +273,8 @@ function drawBaked(now: number) {
   // A little larger than the screen, so that the drift never shows an edge.
   const [x, y, w, h] = [driftX(now) - 0.025 * W, driftY(now) - 0.025 * H, 1.05 * W, 1.05 * H]
   const shown = pair.fades ? Math.min(1, (now - pair.at) / FADE_SEC) : 1
-  ctx.globalAlpha = 1
+  // Both at full strength would shine brighter than either, and drop at the end of the fade.
+  ctx.globalAlpha = 1 - shown
   if (shown < 1) ctx.drawImage(pair.prev, x, y, w, h)
   ctx.globalAlpha = shown
   ctx.drawImage(pair.cur, x, y, w, h)

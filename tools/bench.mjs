@@ -41,16 +41,26 @@ const tools = {
 
   /** The player, running, in a profile of its own. Close `page.context()` when done. */
   async visit(options) {
-    const page = await (await browser.newContext(options)).newPage()
+    const context = await browser.newContext(options)
+    // Only an isolated page has a clock of more than a tenth of a millisecond.
+    await context.route(tools.address, async (route) => {
+      const response = await route.fetch()
+      const isolated = {
+        'cross-origin-opener-policy': 'same-origin',
+        'cross-origin-embedder-policy': 'credentialless',
+      }
+      await route.fulfill({ response, headers: { ...response.headers(), ...isolated } })
+    })
+    const page = await context.newPage()
     await page.goto(tools.address)
     await page.waitForFunction(() => '_zvLoaded' in window)
     return page
   },
 
-  /** Gives the page a module of src/, with a state of its own, as `window.measured`. */
-  async load(page, file) {
+  /** Gives the page modules of src/, with a state of their own, as `window.measured`. */
+  async load(page, ...files) {
     const { outputFiles } = await esbuild.build({
-      entryPoints: [file],
+      stdin: { contents: files.map((file) => `export * from './${file}'`).join('\n'), resolveDir: '.' },
       bundle: true,
       minify: true,
       write: false,

@@ -19,6 +19,8 @@ export const lyrics = {
   /** The lyric second at the moment `wallTimeAtLyricSec` (seconds of the page's clock). */
   audioOffsetSec: 0,
   wallTimeAtLyricSec: 0,
+  /** Lyric second minus song second, while the lyric belongs to the player's song; else null. */
+  songOffsetSec: null as number | null,
   /** The user's own correction; positive shows later lines sooner. */
   userOffsetSec: 0,
   /** Switched off by the user; the lines stay. */

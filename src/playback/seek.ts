@@ -21,7 +21,13 @@ const STEPS = 1000
 const SAME_TAP_MS = 1000
 const HOLD_MS = 450
 
+/** The user moves the slider. It keeps the focus afterwards, so that says nothing. */
+let dragging = false
+
 export function startSeek() {
+  slider()?.addEventListener('input', () => {
+    dragging = true
+  })
   slider()?.addEventListener('change', _plSeekChange)
   const btn = byId('ppPlay')
   if (btn) {
@@ -37,11 +43,11 @@ function showProgress() {
   setText(byId('ppCur'), _plFmt(at))
   setText(byId('ppDur'), _plFmt(length))
   const el = slider()
-  // The user's hand is on it while it has the focus.
-  if (el && length && document.activeElement !== el) el.value = String(Math.round((at / length) * STEPS))
+  if (el && length && !dragging) el.value = String(Math.round((at / length) * STEPS))
 }
 
 export function _plSeekChange() {
+  dragging = false
   const length = songLength()
   if (!length) return
   seekTo((Number(slider()?.value) / STEPS) * length)

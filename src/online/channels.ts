@@ -13,3 +13,7 @@ export const _onlineUrl = (path: string) => withName(API_BASE + path)
 
 /** Address on the song's own library, whichever is active. */
 export const _onlineUrlFor = (_item: Pick<PlaylistItem, 'lib' | 'url'>, path: string) => _onlineUrl(path)
+
+/** The address that the player is given: one that was stored before the login gets the user's name. */
+export const _zvPlayUrl = (url: string) =>
+  /^https?:.*\/api\/online\/file\?/.test(url) && !/[?&]acc=/.test(url) ? withName(url) : url

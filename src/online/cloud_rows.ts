@@ -2,7 +2,8 @@ import type { OnlineItem as Row } from '../../protocol/library'
 import { _accLoggedIn } from '../core/server/account'
 import { storedJson } from '../core/store'
 import { isRecord } from '../core/text'
-import { _libById, _plOnlineList, LIB_ACTIVE, LIBS, type OnlineItem } from '../playback/neighbours'
+import { _plOnlineList, type OnlineItem } from './online_list'
+import { _libById, LIB_ACTIVE, LIBS } from './registry'
 
 // The songs of every registered library, also of those that are not connected now: likes and recent plays may name
 // songs that only a library has.

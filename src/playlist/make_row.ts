@@ -1,7 +1,7 @@
 import { copyOf } from '../core/markup'
+import { _plSrcBlocked } from '../online/online_play'
 import { _plIsLiked } from '../playback/favourites'
 import { _plIdx, _plKey, currentItem } from '../playback/list'
-import { _plSrcBlocked } from '../playback/neighbours'
 import { _zvCountOf, _zvRecentMode } from '../playback/statistics'
 import { _plNextMarkKey } from '../playback/transport'
 import { _dlCacheMap } from '../storage/download_state'

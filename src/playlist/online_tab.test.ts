@@ -4,8 +4,9 @@ import { part } from '../core/markup'
 import { _accSetToken } from '../core/server/account'
 import { startApiBase } from '../core/server/api_base'
 import { setLoadNotice } from '../online/load_notice'
+import { _plOnlineList } from '../online/online_list'
+import { LIBS } from '../online/registry'
 import { startElement } from '../playback/element'
-import { _plOnlineList, LIBS } from '../playback/neighbours'
 import { _plCurKeys, setTab } from './list_state'
 import { setPlayerPanel, startPanel } from './panel/panel'
 import { _plRender, startRender } from './render'
@@ -20,6 +21,7 @@ afterEach(() => {
 })
 
 test('an empty online tab says why, and what the loader said stays', () => {
+  LIBS.length = 0
   startApiBase()
   startElement()
   startRender()

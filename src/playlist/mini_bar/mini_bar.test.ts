@@ -3,6 +3,7 @@ import { tone } from '../../../test/tone'
 import { hooks } from '../../core/hooks'
 import { part } from '../../core/markup'
 import { startStatus } from '../../core/status/status'
+import { _plOnlineList } from '../../online/online_list'
 import { _plAudioEl, startElement } from '../../playback/element'
 import { listChanged } from '../../playback/events'
 import { _plHistSeed } from '../../playback/history'
@@ -15,7 +16,6 @@ import {
   setItems,
   setPlayMode,
 } from '../../playback/list'
-import { _plOnlineList } from '../../playback/neighbours'
 import { _plPlay } from '../../playback/play'
 import { startSeek } from '../../playback/seek'
 import { setSrcKeys } from '../../playback/transport'

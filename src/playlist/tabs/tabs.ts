@@ -1,5 +1,5 @@
 import { setStatus } from '../../core/status/status'
-import { _plOnlineFetch } from '../../playback/neighbours'
+import { _plOnlineFetch } from '../../online/online_list'
 import { _plSelMode, _plTab, setSelMode, setTab, TABS, type Tab } from '../list_state'
 import { _plRender, listEl } from '../render'
 import { _plSwipeInit } from './pager'

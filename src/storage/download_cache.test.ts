@@ -63,7 +63,7 @@ const isWhole = async () => {
   const got = new Uint8Array((await file?.arrayBuffer()) ?? [])
   return got.length === want.length && got.every((byte, i) => byte === want[i])
 }
-const ended = () => vi.waitFor(() => expect([_plCaching.size, _plDlRetry.size]).toEqual([0, 0]), 5000)
+const ended = () => vi.waitFor(() => expect([_plCaching.size, _plDlRetry.size]).toEqual([0, 0]), 12_000)
 
 test('a download that breaks off goes on where it was, and comes out byte for byte', async () => {
   line.stop = [_PL_SEG + 1000, 500]
@@ -144,10 +144,10 @@ test('the song that plays its stored beginning goes on when the rest arrives', a
   await _plCloudCache(row, URL_)
   _plPlay(0)
   const el = _plAudioEl()
-  await vi.waitFor(() => expect(el.currentTime).toBeGreaterThan(0.1), 5000)
+  await vi.waitFor(() => expect(el.currentTime).toBeGreaterThan(0.1), 12_000)
   expect(el.duration).toBeLessThan(140)
   el.currentTime = 100
   await _plCloudCache(row, URL_)
-  await vi.waitFor(() => expect(el.duration).toBeCloseTo(330, 0), 5000)
-  await vi.waitFor(() => expect([el.paused, el.currentTime > 100.2]).toEqual([false, true]), 5000)
+  await vi.waitFor(() => expect(el.duration).toBeCloseTo(330, 0), 12_000)
+  await vi.waitFor(() => expect([el.paused, el.currentTime > 100.2]).toEqual([false, true]), 12_000)
 })

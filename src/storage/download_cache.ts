@@ -312,6 +312,7 @@ async function endsEarly(d: Download, done: number) {
 
 /** What has arrived plays from here, and is there at the next start. */
 async function keepBeginning(d: Download, bytes: number, renew: boolean) {
+  d.end.signal.throwIfAborted()
   _dlCacheMap.set(d.key, { status: 'partial', bytes, size: d.size })
   if (!tooBigToJoin(d.size)) await giveBeginning(d, renew)
   void saveLibrary().catch(() => {})
@@ -322,6 +323,7 @@ async function brokenOff(d: Download, error: unknown) {
   const { key } = d
   const { name, message } = error as Error
   const got = (await idbGet<DlMeta>('meta', _dlMetaKey(key)).catch(() => undefined))?.bytes ?? 0
+  d.end.signal.throwIfAborted()
   const say = (why: string) =>
     got ? `☁ 续传中断：${why}（已保存 ${megabytes(got)}MB）` : `☁ 下载中断：${why}`
   if (message === 'seg_missing') {

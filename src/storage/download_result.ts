@@ -61,7 +61,7 @@ function continueWith(item: PlaylistItem) {
 }
 
 /** A part of the song is stored: it plays offline as far as it goes. `renew`: also when an earlier part is in use. */
-export async function giveBeginning(song: Song, renew: boolean) {
+export async function giveBeginning(song: Download, renew: boolean) {
   const parts: BlobPart[] = []
   for (let i = 0; ; i++) {
     const chunk = await idbGet<BlobPart>('files', _dlSegKey(song.key, i))
@@ -69,6 +69,7 @@ export async function giveBeginning(song: Song, renew: boolean) {
     if (chunk && length) parts.push(chunk)
     if (length < _PL_SEG) break
   }
+  song.end.signal.throwIfAborted()
   const before = _plItems[indexOfKey(song.key)]
   if (!parts.length || (before?.file && !(before.partial && renew))) return
   const file = new File(parts, song.name || 'song', { type: 'audio/mpeg' })

@@ -2,6 +2,7 @@ import { _plIsBigLocal } from '../storage/big_files'
 import { _plBigAbsTime, _plBigSegOfTime, _plBigSegStartTime, _plBigSwitchSeg } from '../storage/pieces'
 import { __zvDur } from './durations'
 import { _plAudioEl, hasSource, playsStored } from './element'
+import { songSeeked } from './events'
 import { _plKey, currentItem } from './list'
 import { _plPartCachedTime, _plPartialSwitchSrc } from './partial'
 import { leftAt, setLeftAt } from './resume'
@@ -35,7 +36,11 @@ export function seekTo(sec: number) {
   const el = _plAudioEl()
   const item = currentItem()
   let to = Math.max(0, sec)
-  if (item && !sourceWorks()) return setLeftAt(item, to)
+  if (item && !sourceWorks()) {
+    setLeftAt(item, to)
+    songSeeked()
+    return
+  }
   const playing = !el.paused || el.ended
   if (item?._big && _plIsBigLocal(item)) {
     const piece = _plBigSegOfTime(item, to)

@@ -4,6 +4,7 @@ import { setText } from '../core/controls'
 import { setStatus } from '../core/status/status'
 import { _plFmt } from '../core/text'
 import { hasSource, onPlayer, playerAudio } from './element'
+import { listChanged, songSeeked } from './events'
 import { _plPause } from './fades'
 import { _plItems } from './list'
 import { seekTo, songLength, songTime } from './position'
@@ -36,6 +37,9 @@ export function startSeek() {
   }
   onPlayer('timeupdate', showProgress)
   onPlayer('loadedmetadata', showProgress)
+  // A song that was only laid ready has a place too.
+  songSeeked.on(showProgress)
+  listChanged.on(showProgress)
 }
 
 function showProgress() {

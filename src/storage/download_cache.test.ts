@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { tone } from '../../test/tone'
 import { idbDel, idbGet, idbKeys, openDatabase } from '../core/db/db'
 import { startStatus } from '../core/status/status'
+import { LIBS } from '../online/registry'
 import { _plAudioEl, startElement } from '../playback/element'
 import { _plItems, setItems } from '../playback/list'
 import { _plPlay } from '../playback/play'
@@ -25,6 +26,7 @@ beforeEach(async () => {
   startElement()
   Object.assign(line, { stop: [], cut: false, ranges: true, html: false, asked: [] })
   _plLibReadyResolve()
+  LIBS.splice(0, LIBS.length, ...['home', 'other'].map((id) => ({ id, name: id, url: '', official: false })))
   await openDatabase()
   endDownload(KEY)
   await _opfRemove(KEY)
@@ -35,7 +37,7 @@ beforeEach(async () => {
   vi.spyOn(window, 'setTimeout').mockImplementation(((work: () => void, ms = 0) =>
     realTimeout(work, ms > 10_000 ? 0 : ms)) as typeof setTimeout)
   vi.spyOn(window, 'fetch').mockImplementation(async (url, init) => {
-    if (url !== URL_) return new Response(null, { status: 404 })
+    if (url !== URL_ && !String(url).includes('/online/file')) return new Response(null, { status: 404 })
     const range = new Headers(init?.headers).get('range')
     line.asked.push(range)
     if (line.html) return new Response('log in', { headers: { 'content-type': 'text/html' } })
@@ -104,6 +106,7 @@ test('nothing is put behind the stored bytes that does not belong there', async 
   await _opfRemove(KEY)
   await begin()
   line.ranges = true
+  await _plCloudCache({ ...row, _lib: 'removed' }, URL_)
   await _plCloudCache({ ...row, _lib: 'other' }, URL_)
   expect(line.asked).toEqual([null])
 })

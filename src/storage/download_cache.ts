@@ -1,5 +1,6 @@
 import { _idb, idbDelete, idbGet, idbKeys, idbPut } from '../core/db/db'
 import { setStatus } from '../core/status/status'
+import { _libById } from '../online/registry'
 import { listChanged } from '../playback/events'
 import { _plDlShouldYield } from '../playback/partial'
 import { isFullLocal } from './big_store'
@@ -102,7 +103,9 @@ async function attempt(d: Download) {
 }
 
 async function download(d: Download) {
-  const { key, name, size } = d
+  const { key, name, size, lib } = d
+  // The library was removed: another one's song under the same id is another song.
+  if (lib && !_libById(lib)) return
   if (!_idb) return setStatus('☁ 本机存储不可用，在线播放中（介质不支持 IndexedDB）')
   // Deleted while it plays, and wanted again: its copy is still here.
   const copy = keepCopy(key) ? await opfFile(key) : null

@@ -13,12 +13,11 @@ declare module '../../core/hooks' {
   }
 }
 
-/** Points along each side of the cover, and the size of one. */
+/** Points along each side of the cover. */
 const GRID = _LITE_GFX ? 48 : _TOUCH_DEV ? 64 : 88
-const DOT = _LITE_GFX ? 1.35 : _TOUCH_DEV ? 1.7 : 2.1
 /** The cover's side, in units of the space in which it turns, and how far away one looks at it. */
 const PLANE = 4.8
-const EYE = 3.4
+const EYE = 5.5
 
 interface Point {
   x: number
@@ -29,11 +28,6 @@ let points: Point[] | null = null
 /** What tells the wanted cover from others. */
 let wanted = ''
 let loading = ''
-/** Each point on the screen: its centre and its side, 0 when it is not seen. */
-const xs = new Float32Array(GRID * GRID)
-const ys = new Float32Array(GRID * GRID)
-const sides = new Float32Array(GRID * GRID)
-
 /** Asks for the points of the playing song's cover. Those of the one before stay until they are there. */
 export function _cpEnsure() {
   const src = hooks.coverData?.() ?? ''
@@ -55,6 +49,8 @@ async function load(src: string, name: string) {
   if (loading === name) loading = ''
   if (sampled && wanted === name) points = sampled
 }
+
+const even = (channel: number) => Math.round(channel / 15) * 15
 
 /** A point for each pixel of the shrunken picture that is neither clear nor black; null if it may not be read. */
 export function _cpSampleImage(image: CanvasImageSource, n: number) {
@@ -86,10 +82,11 @@ export function _cpSampleImage(image: CanvasImageSource, n: number) {
     found.push({
       x: ((i % n) / (n - 1) - 0.5) * PLANE,
       y: (Math.floor(i / n) / (n - 1) - 0.5) * PLANE,
-      color: `rgba(${Math.trunc(r)},${Math.trunc(g)},${Math.trunc(b)},${alpha.toFixed(3)})`,
+      color: `rgba(${even(r)},${even(g)},${even(b)},${alpha.toFixed(1)})`,
     })
   }
-  return found
+  // Points of one colour are drawn together: changing it costs more than a point.
+  return found.sort((a, b) => (a.color < b.color ? -1 : 1))
 }
 
 /** The cover as a cloud of points that turns from side to side and ripples with the music. */
@@ -122,25 +119,22 @@ function drawPoints(cloud: Point[], cy: number, { cx, size, bass, mid, treble, g
   const yaw = 0.38 * Math.sin(0.17 * sec) + 0.16
   const [sin, cos] = [Math.sin(yaw), Math.cos(yaw)]
   const deep = (0.42 * bass + 0.55 * mid + 0.18 * treble) * (1 + 1.6 * bass) * 1.6
-  const gain = Math.min(4.95, 1.05 + 2.4 * bass + 1.3 * gate)
-
-  cloud.forEach(({ x, y }, i) => {
+  // Loud points grow, but leave a gap: the picture would else turn white.
+  const side = (PLANE / GRID) * Math.min(0.85, 0.34 + 0.6 * bass + 0.2 * gate)
+  let color = ''
+  for (const point of cloud) {
+    const { x, y } = point
+    if (point.color !== color) ctx.fillStyle = color = point.color
     const ripple = Math.sin(2.1 * x + 1.5 * sec) * 0.055 * (0.5 + bass)
     const z = ripple + Math.sin(3.3 * x + 2.6 * y + 2.1 * sec) * 0.05 * deep
-    const far = EYE - (x * sin + z * cos)
-    const near = 2.35 / far
-    xs[i] = cx + (x * cos - z * sin) * unit * near * 1.7
-    ys[i] = cy + (y + Math.sin(2.4 * y + 1.1 * sec) * 0.03 * (0.4 + mid)) * unit * near * 1.7
-    sides[i] = far < 0.55 ? 0 : Math.min(7, Math.max(0.55, DOT * near * 2 * gain))
-  })
-  const square = (i: number, scale: number) => {
-    const side = (sides[i] as number) * scale
-    if (side > 0.5) ctx.fillRect((xs[i] as number) - side / 2, (ys[i] as number) - side / 2, side, side)
+    const scale = (unit * EYE) / (EYE - x * sin - z * cos)
+    const half = side / 2
+    const up = y + Math.sin(2.4 * y + 1.1 * sec) * 0.03 * (0.4 + mid)
+    ctx.fillRect(
+      cx + (x * cos - z * sin - half) * scale,
+      cy + (up - half) * scale,
+      side * scale,
+      side * scale,
+    )
   }
-  ctx.fillStyle = `rgba(255,246,255,${(0.045 + 0.05 * gate).toFixed(3)})`
-  for (let i = 0; i < cloud.length; i++) square(i, 2.65)
-  cloud.forEach(({ color }, i) => {
-    ctx.fillStyle = color
-    square(i, 1)
-  })
 }

@@ -4,7 +4,7 @@ import { paintSwitch, setText, showRows } from '../../core/controls'
 import { fault } from '../../core/events'
 import { hooks } from '../../core/hooks'
 import { layerOpened } from '../../core/layers'
-import { DPR, foreground, H, W } from '../../core/layout/layout'
+import { foreground, H, W } from '../../core/layout/layout'
 import { _LITE_GFX } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { _camZ } from '../beat_camera'
@@ -71,7 +71,7 @@ export function _fxDrawFrame() {
     const ready = _fxInit()
     if (!ready) return false
     if (ready.gl.isContextLost()) throw new Error('context lost')
-    _fxResize(ready, Math.round(W * DPR), Math.round(H * DPR))
+    _fxResize(ready)
     buildLines()
     paint(ready)
     show(true)

@@ -1,3 +1,4 @@
+import { DPR, H, W } from '../../core/layout/layout'
 import { CORNER, type Ribbons } from './ribbons'
 
 // What the layer needs of WebGL: three programs, and surfaces to draw on that can be read again.
@@ -148,11 +149,13 @@ function target(gl: WebGLRenderingContext, width: number, height: number): Targe
 }
 
 /** Fits canvas and targets to the picture. New targets are black. */
-export function _fxResize(gpu: Gpu, width: number, height: number) {
+export function _fxResize(gpu: Gpu) {
   const { gl, canvas } = gpu
+  const [width, height] = [Math.round(W * DPR), Math.round(H * DPR)]
   if (gpu.targets.length && canvas.width === width && canvas.height === height) return
-  canvas.width = width
-  canvas.height = height
+  Object.assign(canvas, { width, height })
+  canvas.style.width = `${W}px`
+  canvas.style.height = `${H}px`
   for (const { texture, buffer } of gpu.targets) {
     gl.deleteFramebuffer(buffer)
     gl.deleteTexture(texture)

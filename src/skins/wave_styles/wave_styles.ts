@@ -3,6 +3,7 @@ import { _spectrumOn } from '../../audio/spectrum_state'
 import { _plToggleSpectrum, spectrumPainted } from '../../audio/spectrum_switch'
 import { paintSwitch, setText } from '../../core/controls'
 import { addLayer, layerOpened } from '../../core/layers'
+import { _setSpecStrip } from '../../core/layout/layout'
 import { copyOf, part } from '../../core/markup'
 import { setStatus } from '../../core/status/status'
 import { _SPEC_MOD_FORMS_BUILTIN, _specFormApply, _specModCurrentForm } from '../spectrum_forms'
@@ -94,6 +95,7 @@ function open() {
   _renderWaveStyleGrid()
   part('#wavePanel').classList.add('show')
   document.body.classList.add('wave-open')
+  _setSpecStrip(true)
   const chosen = cards().find((card) => card.matches('.on'))
   chosen?.scrollIntoView({ block: 'nearest' })
   ;(chosen ?? part('.wv-card')).focus({ preventScroll: true })
@@ -102,6 +104,7 @@ function open() {
 function close() {
   part('#wavePanel').classList.remove('show')
   document.body.classList.remove('wave-open')
+  _setSpecStrip(false)
   opener?.focus({ preventScroll: true })
 }
 

@@ -53,6 +53,7 @@ export const _perfGlow = _LITE_GFX ? 0 : _TOUCH_DEV ? 0.55 : 1
 export function startPlatform() {
   const set = (name: string, on: boolean) => document.documentElement.classList.toggle(name, on)
   set('zv-touch', _TOUCH_DEV)
+  set('zv-lite', _LITE_GFX)
   set('zv-tv', platformName === 'tv')
   set('plat-pc', (platformName === 'pc' && !_CAR_MODE) || inDesktopShell)
   set('zv-pc', inDesktopShell)

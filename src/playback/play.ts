@@ -62,7 +62,7 @@ const FADE_OUT_MS = 185
 /** Plays the entry at that index; the list is a ring. */
 export function _plPlay(i: number, options: PlayOptions = {}) {
   // Nothing starts by itself once the user has paused, not even the song after one that ends in that moment.
-  if (options.auto && (_plManualPause || isPausing())) return
+  if (!_plItems.length || (options.auto && (_plManualPause || isPausing()))) return
   carryOut(i, askToPlay(options))
 }
 

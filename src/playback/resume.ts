@@ -17,6 +17,7 @@ import {
   setSwitching,
 } from './list'
 import { _plPlay } from './play'
+import { restoring } from './snapshot'
 
 /** Where a song stood when its source broke off, or when it was restored without one: ▶ goes on there. */
 export let leftAt: { item: PlaylistItem; sec: number } | null = null
@@ -28,13 +29,25 @@ export function setLeftAt(item: PlaylistItem, sec: number) {
 export function _plResume() {
   const item = currentItem()
   const el = _plAudioEl()
-  if (!item) return _plPlay(0)
+  if (!item) return restoring ? playRestored(restoring) : _plPlay(0)
   if (!hasSource() || el.error) return _plPlay(_plIdx, { at: leftAt?.item === item ? leftAt.sec : 0 })
   setManualPause(false)
   if (keepPlaying()) return _plSyncPlayUi(true)
   setSwitching(true)
   if (_specSrc === 'rt') resumeRealtime(el)
   else play(el)
+}
+
+/** ▶ was pressed while the page still starts: the last song is meant. */
+let early = false
+function playRestored(restored: Promise<void>) {
+  if (early) return
+  early = true
+  const go = () => {
+    early = false
+    if (_plAudioEl().paused) _plResume()
+  }
+  restored.then(go, go)
 }
 
 const play = (el: HTMLMediaElement) =>

@@ -10,7 +10,7 @@ import { _plItems } from './list'
 import { seekTo, songLength, songTime } from './position'
 import { playRate, setPlayRate } from './rate'
 import { _plResume } from './resume'
-import { _plSavePlaybackState } from './snapshot'
+import { _plSavePlaybackState, restoring } from './snapshot'
 
 // The panel's play button and seek slider. Other bars click the one and copy the other.
 
@@ -59,7 +59,7 @@ export function _plSeekChange() {
 }
 
 export function _plPlayBtnClick() {
-  if (!_plItems.length) return (byId('plAdd') ?? byId('localInput'))?.click()
+  if (!_plItems.length && !restoring) return (byId('plAdd') ?? byId('localInput'))?.click()
   const realtime = _specSrc === 'rt'
   if (realtime && Date.now() - _rtBgResumeAt < SAME_TAP_MS) return
   // After a stay in the background the element may look as if it played.

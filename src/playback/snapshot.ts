@@ -127,6 +127,9 @@ export function _plSavePlaybackState(force = false, withList = false) {
   if (_idb) idbPut('meta', _PLAYBACK_KEY, snapshot).catch(() => {})
 }
 
+/** The last song is on its way back; null once that has ended. */
+export let restoring: Promise<void> | null = null
+
 export function startSnapshot() {
   songChanging.on(() => {
     mayWrite = true
@@ -137,7 +140,9 @@ export function startSnapshot() {
   onPlayer('timeupdate', () => _plSavePlaybackState())
   pageLeft.on(() => _plSavePlaybackState(true, true))
   addEventListener('beforeunload', () => _plSavePlaybackState(true, true))
-  void _plRestorePlaybackState()
+  restoring = _plRestorePlaybackState().finally(() => {
+    restoring = null
+  })
 }
 
 async function newest(): Promise<Partial<PlaybackSnapshot> | null> {

@@ -17,7 +17,7 @@ const song = (name: string, seconds = 20): PlaylistItem => {
   return { name, file, size: file.size }
 }
 const now = () => _plItems[_plIdx]?.name
-const sounds = () => vi.waitFor(() => expect(_plAudioEl().currentTime).toBeGreaterThan(0.05), 5000)
+const sounds = () => expect.poll(() => _plAudioEl().currentTime).toBeGreaterThan(0.05)
 const item = (i: number) => _plItems[i] as PlaylistItem
 
 startFades()
@@ -36,14 +36,14 @@ test('presses of next during the fade-out add up to one switch', async () => {
   _plPlay(0)
   await sounds()
   _plEnsureRealtime()
-  await vi.waitFor(() => expect(_rt).not.toBeNull())
+  await expect.poll(() => _rt).not.toBeNull()
   const started: string[] = []
   const stop = songStarted.on(({ name }) => started.push(name))
   for (let i = 0; i < 3; i++) _plNext(true)
   _plNext() // the old song ends in that moment
   expect(now()).toBe('A')
-  await vi.waitFor(() => expect(started).toEqual(['D']))
-  await vi.waitFor(() => expect(_volGain?.gain.value).toBeGreaterThan(0.9))
+  await expect.poll(() => started).toEqual(['D'])
+  await expect.poll(() => _volGain?.gain.value).toBeGreaterThan(0.9)
   stop()
 })
 
@@ -65,16 +65,16 @@ test('a pause fades out; neither a seek nor the next song undoes it, ▶ does', 
   _plNext()
   expect(el.paused).toBe(false)
   await vi.waitFor(() => expect(el.volume).toBeLessThan(0.5), { interval: 10 })
-  await vi.waitFor(() => expect([el.paused, el.volume]).toEqual([true, 1]))
+  await expect.poll(() => [el.paused, el.volume]).toEqual([true, 1])
   expect(now()).toBe('A')
 
   _plResume()
-  await vi.waitFor(() => expect(el.paused).toBe(false))
+  await expect.poll(() => el.paused).toBe(false)
   _plPause()
   _plResume()
   await new Promise((done) => setTimeout(done, 300))
   expect(el.paused).toBe(false)
-  await vi.waitFor(() => expect(el.volume).toBe(1))
+  await expect.poll(() => el.volume).toBe(1)
 })
 
 test('▶ loads a song anew that lost its source, and goes on where it stood', async () => {
@@ -84,7 +84,7 @@ test('▶ loads a song anew that lost its source, and goes on where it stood', a
   _plAudioEl().removeAttribute('src')
   _plAudioEl().load()
   _plResume()
-  await vi.waitFor(() => expect(_plAudioEl().currentTime).toBeGreaterThan(12), 5000)
+  await expect.poll(() => _plAudioEl().currentTime).toBeGreaterThan(12)
 })
 
 test('a song without bytes says why, and the old one does not go on under its title', async () => {
@@ -97,7 +97,7 @@ test('a song without bytes says why, and the old one does not go on under its ti
     _plPlay(0)
     await sounds()
     _plPlay(i)
-    await vi.waitFor(() => expect([_plIdx, hasSource(), _plAudioEl().paused]).toEqual([i, false, true]))
+    await expect.poll(() => [_plIdx, hasSource(), _plAudioEl().paused]).toEqual([i, false, true])
     expect(document.getElementById('status')?.textContent).toContain(why)
   }
 })
@@ -109,6 +109,6 @@ test('where no worker streams, a big song that is no MP3 plays whole', async () 
   const file = new File([head, new Uint8Array(length)], 'big.wav', { type: 'audio/wav' })
   setItems([{ name: 'big', file, size: file.size }], -1)
   _plPlay(0, { at: 1500 })
-  await vi.waitFor(() => expect(_plAudioEl().currentTime).toBeGreaterThan(1500), 5000)
+  await expect.poll(() => _plAudioEl().currentTime).toBeGreaterThan(1500)
   expect(_plAudioEl().duration).toBeCloseTo(length / 16000)
 })

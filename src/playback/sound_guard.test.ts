@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { tone } from '../../test/tone'
 import { _setVolume, startOutput } from '../audio/output'
 import { startStatus } from '../core/status/status'
@@ -14,16 +14,16 @@ test('a song that plays unheard is made audible; a volume of 0 is the user’s',
   setItems([{ name: 'A', file: tone('A', 20) }], -1)
   _plPlay(0)
   const el = _plAudioEl()
-  await vi.waitFor(() => expect(el.currentTime).toBeGreaterThan(0))
+  await expect.poll(() => el.currentTime).toBeGreaterThan(0)
 
   el.muted = true
   el.volume = 0
   _zvSoundGuard('play')
-  await vi.waitFor(() => expect([el.muted, el.volume]).toEqual([false, 1]), 3000)
+  await expect.poll(() => [el.muted, el.volume]).toEqual([false, 1])
 
   _setVolume(0, false)
   _zvSoundGuard('play')
-  await vi.waitFor(() => expect(document.getElementById('status')?.textContent).toContain('音量为 0%'), 3000)
+  await expect.poll(() => document.getElementById('status')?.textContent).toContain('音量为 0%')
   expect(el.volume).toBe(0)
   _setVolume(1, false)
 })

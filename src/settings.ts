@@ -19,7 +19,8 @@ export const PUBLIC_ENTRY = `https://${SITE_HOST}/`
 /** Android package of the phone app. */
 export const APK_URL = `${DIRECT_BASE}/dj/apk`
 
-/** Port of the desktop program's own link, and of a library server on the same machine. */
+/** Ports on the user's own machine: of the program's own server, of its link, and of a separate library server. */
+export const DESKTOP_SERVER_PORT = 8000
 export const DESKTOP_LINK_PORT = 8001
 export const LOCAL_LIBRARY_PORT = 8010
 

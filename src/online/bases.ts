@@ -1,3 +1,105 @@
-/** Settles once the addresses of the libraries are known; never rejects. `anew` asks again: they may have
- *  changed. */
-export const _onlineBaseReady = (_anew = false): Promise<void> => Promise.resolve()
+import { inDesktopShell } from '../core/platform/platform'
+import { API_BASE } from '../core/server/api_base'
+import { stored } from '../core/store'
+import { isRecord } from '../core/text'
+import { DESKTOP_SERVER_PORT } from '../settings'
+import { askHealth, getJson } from './ask'
+import { _libPairAutoRefresh } from './pairing'
+import {
+  _libApplyActive,
+  _libConnect,
+  _libStoreLoad,
+  _libStoreSave,
+  _libUpsert,
+  _onlineBaseClean,
+  LIB_ACTIVE,
+  LIB_BASE,
+  LIBS,
+  librariesChanged,
+  settleOfficial,
+} from './registry'
+import { _LIB_DIRECT } from './same_machine'
+
+// Where the official library and its data service are, and the faster ways to its songs.
+
+const CONFIG_MS = 8000
+const DESKTOP_MS = 2500
+const DIRECT_MS = 1500
+const MEDIA_MS = 3000
+/** The start belongs to the picture and the last song. */
+const SETTLE_MS = 2500
+
+/** Address of the official library and of the data service; empty until `_onlineBaseReady` has settled it. */
+export let ONLINE_BASE = ''
+
+/** Songs of the official library come faster from here: over HTTPS, which works everywhere, or directly over plain
+ *  HTTP, which a page served over HTTPS may not load. */
+export let _MB = ''
+export let _MBD = ''
+let _MB_OK = false
+/** The direct one has answered; undefined as long as nobody knows. */
+export let _MB_DOK: boolean | undefined
+
+const trimmed = (address: unknown) => (typeof address === 'string' ? address.replace(/\/+$/, '') : '')
+
+async function _mbBoot() {
+  const health = await askHealth(API_BASE, 60_000)
+  _MB = trimmed(health?.mediaBase)
+  _MBD = trimmed(health?.mediaBaseDirect)
+  _MB_DOK = !!(await askHealth(_MBD, DIRECT_MS))
+  _MB_OK = _MB_DOK || !!(await askHealth(_MB, MEDIA_MS))
+}
+
+export const browsesOfficial = () => !LIB_BASE || LIB_BASE === ONLINE_BASE
+
+/** The faster way to the active library's songs; empty when there is none. */
+export function _mbBase(): string {
+  if (!browsesOfficial()) return _LIB_DIRECT.get(LIB_ACTIVE) ?? ''
+  return (_MB_DOK && _MBD) || (_MB_OK && _MB) || ''
+}
+
+let _onlineBaseP: Promise<void> | null = null
+let settling = false
+
+/** Settles once the addresses of the libraries are known; never rejects. `anew` asks again: they may have changed. */
+export function _onlineBaseReady(anew = false): Promise<void> {
+  if (!_onlineBaseP || (anew && !settling)) {
+    settling = true
+    _onlineBaseP = settle().finally(() => {
+      settling = false
+    })
+  }
+  return _onlineBaseP
+}
+
+async function settle() {
+  const published = await publishedBase()
+  _libStoreLoad()
+  const official = LIBS.find((lib) => lib.official)?.url
+  ONLINE_BASE =
+    _onlineBaseClean(published) || _MB || official || _onlineBaseClean(stored('zv_online_base')) || API_BASE
+  settleOfficial(ONLINE_BASE)
+  const asked = _libUpsert(new URLSearchParams(location.search).get('online') ?? '')
+  if (asked) _libConnect(asked.id)
+  _libApplyActive()
+  _libStoreSave()
+  librariesChanged()
+  void _libPairAutoRefresh()
+}
+
+async function publishedBase(): Promise<unknown> {
+  const config = getJson(`${API_BASE}/api/online/config`, CONFIG_MS).catch(() => null)
+  if (inDesktopShell) {
+    // Other programs use that port too, and this one gets the user's login.
+    const here = `http://127.0.0.1:${DESKTOP_SERVER_PORT}`
+    if ((await askHealth(here, DESKTOP_MS))?.service === 'zelvori-audio') return here
+  }
+  const reply = await config
+  return reply?.ok && isRecord(reply.value) ? reply.value.base : ''
+}
+
+export function startBases() {
+  _libStoreLoad()
+  void _mbBoot()
+  setTimeout(_onlineBaseReady, SETTLE_MS)
+}

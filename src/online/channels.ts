@@ -1,19 +1,70 @@
-import { _accName } from '../core/server/account'
+import { _accName, _withAuth } from '../core/server/account'
 import { API_BASE } from '../core/server/api_base'
-import type { PlaylistItem } from '../playback/list'
+import { _MB, _MB_DOK, _MBD, _mbBase, _onlineBaseReady, browsesOfficial, ONLINE_BASE } from './bases'
+import { _libById, LIB_ACTIVE, LIB_BASE } from './registry'
+import { _LIB_DIRECT } from './same_machine'
 
-// Library servers know the user by an option of the address: the player's element cannot send headers.
-function withName(url: string) {
-  const name = _accName()
-  return name ? `${url}${url.includes('?') ? '&' : '?'}acc=${encodeURIComponent(name)}` : url
+// Two ways to the servers beside the account's own: the data service, which knows the user by headers, and the
+// libraries, which know them by an option of the address, since the player's element cannot send headers. Before the
+// first request `_onlineBaseReady` must have settled.
+
+const officialMedia = () => (browsesOfficial() ? _mbBase() : '')
+
+/** Address on the data service, whichever library is being browsed. */
+export const _dataUrl = (path: string) => (officialMedia() || ONLINE_BASE || API_BASE) + path
+export async function _dataFetch(path: string, options?: RequestInit): Promise<Response> {
+  await _onlineBaseReady()
+  return fetch(_dataUrl(path), _withAuth(options))
 }
 
-/** Address on the active library. */
-export const _onlineUrl = (path: string) => withName(API_BASE + path)
+/** The address with the present user's name, and no other. */
+function withName(url: string) {
+  const name = _accName()
+  const bare = url.replace(/([?&])acc=[^&#]*&?/g, '$1').replace(/[?&]$/, '')
+  return name ? `${bare}${bare.includes('?') ? '&' : '?'}acc=${encodeURIComponent(name)}` : bare
+}
 
-/** Address on the song's own library, whichever is active. */
-export const _onlineUrlFor = (_item: Pick<PlaylistItem, 'lib' | 'url'>, path: string) => _onlineUrl(path)
+/** Address on the library that is being browsed. */
+export const _onlineUrl = (path: string) =>
+  withName((_mbBase() || LIB_BASE || ONLINE_BASE || API_BASE) + path)
 
-/** The address that the player is given: one that was stored before the login gets the user's name. */
-export const _zvPlayUrl = (url: string) =>
-  /^https?:.*\/api\/online\/file\?/.test(url) && !/[?&]acc=/.test(url) ? withName(url) : url
+interface Homed {
+  lib?: string
+  _lib?: string
+  url?: string
+}
+
+/** Address on the song's own library, whichever is being browsed. */
+export function _onlineUrlFor({ lib, _lib, url = '' }: Homed, path: string): string {
+  const declared = _lib || lib
+  const home = _libById(declared || LIB_ACTIVE)
+  const base = !home
+    ? // Removed: where the song came from it may still be.
+      _originBase(url) || _mbBase() || LIB_BASE
+    : home.official || home.url === ONLINE_BASE
+      ? (!declared && _originBase(url)) || officialMedia() || home.url
+      : _LIB_DIRECT.get(home.id) || home.url
+  return withName((base || ONLINE_BASE || API_BASE) + path)
+}
+
+/** Scheme, host and port of a web address; empty for anything else. */
+export function _originBase(url: string): string {
+  try {
+    const { protocol, host } = new URL(url)
+    return /^https?:$/.test(protocol) ? `${protocol}//${host}` : ''
+  } catch {
+    return ''
+  }
+}
+
+/** The direct way is worth a try as long as nobody knows better. */
+const directMayWork = () => _MB_DOK ?? !(location.protocol === 'https:' && _MBD.startsWith('http:'))
+
+/** The address that the player gets. Stored ones may be from before a login, or from another device. */
+export function _zvPlayUrl(url: string): string {
+  const origin = _originBase(url)
+  if (!origin) return url
+  const { href, pathname, search } = new URL(url)
+  const direct = origin === _originBase(_MB) && directMayWork() && _originBase(_MBD)
+  return withName(direct ? direct + pathname + search : href)
+}

@@ -5,13 +5,12 @@ import { _accSetToken } from '../core/server/account'
 import { startApiBase } from '../core/server/api_base'
 import { setLoadNotice } from '../online/load_notice'
 import { _plOnlineList } from '../online/online_list'
-import { LIBS } from '../online/registry'
+import { LIBS, settleOfficial } from '../online/registry'
 import { startElement } from '../playback/element'
 import { _plCurKeys, setTab } from './list_state'
 import { setPlayerPanel, startPanel } from './panel/panel'
 import { _plRender, startRender } from './render'
 
-const official = { id: 'official', name: '官方曲库', url: '', official: true }
 const lines = () => [...document.querySelectorAll('#plList .pl-empty > p')].map((el) => el.textContent)
 const buttons = () => [...document.querySelectorAll('#plList .pl-act')].map((el) => el.textContent)
 
@@ -39,7 +38,7 @@ test('an empty online tab says why, and what the loader said stays', () => {
   _accSetToken('t')
   _plRender()
   expect([lines()[0], buttons()]).toEqual(['📚 还没有已连接的曲库', ['⚙ 打开曲库设置']])
-  LIBS.push(official)
+  settleOfficial('https://songs')
   _plRender()
   expect([lines()[0], buttons()]).toEqual(['官方云曲库还是空的', []])
 

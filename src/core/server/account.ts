@@ -1,4 +1,4 @@
-import { _idb, idbDelete, idbPut } from '../db/db'
+import { _idb, _idbReady, idbDelete, idbGet, idbPut } from '../db/db'
 import { store, stored } from '../store'
 import { API_BASE, chosenApi } from './api_base'
 
@@ -22,10 +22,14 @@ export const _accName = () => (valid() && stored(NAME)) || ''
 /** A name alone is no login. */
 export const _accLoggedIn = () => _accToken() !== ''
 
+/** The login was ended in this page's life: no copy may bring it back. */
+let ended = false
+
 /** Stores a login's token, "" to log out. On login call it before `_accSetName`. */
 export function _accSetToken(token: string) {
   if (token) store(OWNER, chosenApi.now)
   else if (!valid()) return
+  ended = !token
   set(TOKEN, 'acc_token', token)
 }
 
@@ -42,6 +46,31 @@ function set(key: string, copy: string, value: string) {
     ? [idbPut('meta', copy, value), idbPut('meta', 'acc_api', chosenApi.now)]
     : [idbDelete('meta', copy)]
   for (const write of writes) write.catch(() => {})
+}
+
+/** Fills the key-value storage from those copies where it lost them. Tells what came back; never rejects. */
+export async function restoreLogin(): Promise<string[]> {
+  const back: string[] = []
+  try {
+    await _idbReady
+    const copies = [
+      ['token', TOKEN],
+      ['name', NAME],
+    ] as const
+    const api = await idbGet('meta', 'acc_api')
+    for (const [what, key] of copies) {
+      const copy = await idbGet('meta', `acc_${what}`)
+      if (stored(key) || typeof copy !== 'string' || /^(null|undefined)?$/.test(copy)) continue
+      if (ended) {
+        await idbDelete('meta', `acc_${what}`)
+        continue
+      }
+      if (stored(OWNER) === null) store(OWNER, typeof api === 'string' ? api : chosenApi.before)
+      store(key, copy)
+      back.push(what)
+    }
+  } catch {}
+  return back
 }
 
 /** The request's options with the user's identity; the given object stays as it is. */

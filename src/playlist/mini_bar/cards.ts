@@ -1,6 +1,6 @@
 import { setText } from '../../core/controls'
 import { part } from '../../core/markup'
-import type { OnlineItem } from '../../online/online_list'
+import type { OnlineItem } from '../../online/rows'
 import { _plHistPrevKey } from '../../playback/history'
 import { _plItems, _plKey, _plShuffle, currentItem, type PlaylistItem } from '../../playback/list'
 import { _zvArtist, _zvTitle } from '../../playback/tags'

@@ -1,0 +1,68 @@
+import type { PairResolveReply } from '../../protocol/account'
+import { _accApi, _accLoggedIn } from '../core/server/account'
+import { store, stored } from '../core/store'
+import { isRecord } from '../core/text'
+import {
+  _libApplyActive,
+  _libById,
+  _libStoreSave,
+  _libUpsertCode,
+  _onlineBaseClean,
+  LIBS,
+  librariesChanged,
+} from './registry'
+
+// Six digits lead to a library, wherever it is today.
+
+const LAST = 'zv_pair_refresh_ts'
+const PAUSE_MS = 300_000
+
+/** Codes were looked up just now: for a while nobody does it by itself. */
+export const codesAreFresh = () => store(LAST, String(Date.now()))
+
+/** Asks the pairing service where the library is. Rejects when the service cannot be reached. */
+export async function resolveCode(code: string) {
+  const reply = await _accApi('/api/pair/resolve', {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ code }),
+    cache: 'no-store',
+  })
+  const value: unknown = await reply.json().catch(() => null)
+  const answer: Partial<PairResolveReply> = isRecord(value) ? value : {}
+  return { ...answer, ok: reply.ok && answer.ok === true, status: reply.status }
+}
+
+let _pairAutoP: Promise<boolean> | null = null
+
+/** Follows libraries whose address has changed, at most every 5 minutes. Tells whether one had. */
+export function _libPairAutoRefresh(): Promise<boolean> {
+  _pairAutoP ??= refresh()
+    .catch(() => false)
+    .finally(() => {
+      _pairAutoP = null
+    })
+  return _pairAutoP
+}
+
+async function refresh() {
+  const coded = LIBS.filter(({ official, code }) => !official && code)
+  if (!coded.length || !_accLoggedIn() || Date.now() - (Number(stored(LAST)) || 0) < PAUSE_MS) return false
+  codesAreFresh()
+  let changed = false
+  for (const { id, code = '' } of coded) {
+    const answer = await resolveCode(code).catch(() => null)
+    const url = answer?.ok && _onlineBaseClean(answer.url)
+    // It may have been removed meanwhile.
+    const lib = _libById(id)
+    if (!url || !lib || lib.url === url) continue
+    _libUpsertCode(url, code)
+    changed = true
+  }
+  if (changed) {
+    _libStoreSave()
+    _libApplyActive()
+    librariesChanged()
+  }
+  return changed
+}

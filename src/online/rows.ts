@@ -1,0 +1,26 @@
+import type { OnlineItem as Item } from '../../protocol/library'
+import { store, storedJson, storeJson } from '../core/store'
+import { isRecord } from '../core/text'
+
+/** A song in a library's list. */
+export interface OnlineItem extends Item {
+  /** The song's key, as `_plKey` makes it. */
+  fkey: string
+  /** The library whose list it comes from. */
+  _lib?: string
+}
+
+/** Rows of what a library sent. Whatever has no name cannot be shown. */
+export const _plOnlineMap = (items: readonly unknown[], lib: string): OnlineItem[] =>
+  items.filter(isRecord).flatMap((item) => {
+    const name = String(item.name ?? '')
+    const size = Number(item.size) || 0
+    return name ? { ...item, id: String(item.id ?? ''), name, size, fkey: `${name}|${size}`, _lib: lib } : []
+  })
+
+// The last list of each library, as it came.
+const copyKey = (lib: string) => `zv_online_list_v1:${lib}`
+export const storedRows = (lib: string) =>
+  _plOnlineMap(storedJson<unknown[]>(copyKey(lib), [], Array.isArray), lib)
+export const storeRows = (lib: string, items: readonly unknown[] | null) =>
+  items ? storeJson(copyKey(lib), items) : store(copyKey(lib), null)

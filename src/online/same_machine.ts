@@ -1,0 +1,56 @@
+import { inDesktopShell } from '../core/platform/platform'
+import { isRecord } from '../core/text'
+import { DESKTOP_SERVER_PORT } from '../settings'
+import { askHealth, getJson } from './ask'
+import { _libById, _onlineBaseClean, type LibraryEntry } from './registry'
+import { storedRows } from './rows'
+
+// A user's own library often runs on the very machine that shows the page, while its address leads through a slow
+// tunnel. There its songs are fetched without the detour.
+
+const PATIENCE_MS = 1500
+const SAMPLE = 60
+
+/** Addresses on this machine by library id; empty while it is not known, or when the library is elsewhere. */
+export const _LIB_DIRECT = new Map<string, string>()
+/** One search for each library in the page's life. */
+const _LIB_DP = new Map<string, Promise<void>>()
+
+/** Any other page would look for servers on its visitors' machines. */
+const isOwnMachine = () =>
+  inDesktopShell || location.protocol === 'file:' || /^(localhost|127\.0\.0\.1)$/.test(location.hostname)
+
+/** Looks for the library on this machine; null when there is nothing to look for. The promise never rejects. */
+export function _libDirectProbe(lib: LibraryEntry | null): Promise<void> | null {
+  if (!lib?.url || lib.official) return null
+  const running = _LIB_DP.get(lib.id)
+  if (running || !isOwnMachine()) return running ?? null
+  const probe = look(lib).catch(() => {})
+  _LIB_DP.set(lib.id, probe)
+  return probe
+}
+
+async function look({ id, url }: LibraryEntry) {
+  const base = `http://127.0.0.1:${new URL(url).port || DESKTOP_SERVER_PORT}`
+  const health = await askHealth(base, PATIENCE_MS)
+  if (health?.service !== 'zelvori-audio') return
+  if (_onlineBaseClean(health.mediaBase) === url || (await hasSameSongs(base, id))) _LIB_DIRECT.set(id, base)
+}
+
+async function hasSameSongs(base: string, lib: string) {
+  const ids = new Set(
+    storedRows(lib)
+      .slice(0, SAMPLE)
+      .map(({ id }) => id),
+  )
+  if (!ids.size) return false
+  const { value } = await getJson(`${base}/api/online/list`, PATIENCE_MS)
+  const items = isRecord(value) && Array.isArray(value.items) ? value.items : []
+  return items.some((item) => isRecord(item) && ids.has(String(item.id)))
+}
+
+/** Waits until it is known whether the library is on this machine, but no longer than that. */
+export async function _libDirectWait(id: string, ms: number) {
+  const probe = _libDirectProbe(_libById(id))
+  if (probe && !_LIB_DIRECT.get(id)) await Promise.race([probe, new Promise((done) => setTimeout(done, ms))])
+}

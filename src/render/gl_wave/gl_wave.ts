@@ -12,6 +12,7 @@ import { ctx, t } from '../loop'
 import { hueBase } from '../palette'
 import { bandLine, mirrorBands, mirrorGlow, POINTS, rises } from '../shapes/mirror'
 import { _fxResize, type Gpu, makeGpu, type Target } from './gpu'
+import { tooSlow } from './pace'
 import { _fxRibbon, ribbons } from './ribbons'
 
 // The mirror wave, drawn by the graphics processor on a canvas of its own. Whenever that is not possible, the canvas
@@ -71,6 +72,7 @@ export function _fxDrawFrame() {
     const ready = _fxInit()
     if (!ready) return false
     if (ready.gl.isContextLost()) throw new Error('context lost')
+    if (tooSlow()) throw new Error('too slow')
     _fxResize(ready)
     buildLines()
     paint(ready)

@@ -36,42 +36,56 @@ export async function saveLibrary() {
 
 /** The restore's own way to write, before the gate is open. */
 export async function writeLibrary() {
-  const entries = _plItems.filter((item) => !item.online).map(libraryEntry)
-  const listed = new Set(entries.map(({ key }) => key))
-  for (const [key, entry] of storing) if (!listed.has(key)) entries.push(entry)
+  const entries = ownEntries()
   for (const { key } of entries) known.add(key)
   await _idbReq('meta', 'readwrite', async (meta) => {
     // What this page has never seen was added by another tab, or the restore could not read it: it stays.
-    const others = asEntries(await meta.get('library')).filter(({ key }) => !known.has(key))
+    const before = await meta.get('library')
+    const others = Array.isArray(before) ? before.filter((entry) => entry?.key && !known.has(entry.key)) : []
     await meta.put([...entries, ...others], 'library')
   })
 }
 
-/** Reads the record; it is empty when there is none yet. Rejects when it cannot be read. */
-export async function readLibrary(): Promise<SongLibraryEntry[]> {
+function ownEntries() {
+  const entries = _plItems.filter((item) => !item.online).map(libraryEntry)
+  const listed = new Set(entries.map(({ key }) => key))
+  for (const [key, entry] of storing) if (!listed.has(key)) entries.push(entry)
+  return entries
+}
+
+/** Whether the record needs to be written at all: with thousands of songs that takes its time. */
+export function describesList(record: readonly SongLibraryEntry[]) {
+  const entries = ownEntries()
+  const same = (a: SongLibraryEntry, b?: SongLibraryEntry) =>
+    a.key === b?.key && a.oid === b.oid && a.opfKey === b.opfKey && a.lib === b.lib && a.size === b.size
+  return entries.length === record.length && entries.every((entry, i) => same(entry, record[i]))
+}
+
+/** Reads the record's elements as they are; none when there is no record yet. Rejects when it cannot be read. */
+export async function readLibrary(): Promise<unknown[]> {
   const value = (await idbGet('meta', 'library')) ?? []
   if (!Array.isArray(value)) throw new Error('the library record is no list')
-  return asEntries(value)
+  return value
+}
+
+/** An element in its full form: older versions left ids and sizes out. Null when it names no song. */
+export function asEntry(value: unknown): SongLibraryEntry | null {
+  const { key, name, size, oid, opfKey, lib } = (value ?? {}) as Partial<SongLibraryEntry>
+  if (typeof key !== 'string' || !key) return null
+  const entry = {
+    key,
+    name: String(name || nameOfKey(key)),
+    size: Number(size) || sizeOfKey(key),
+    oid: oid ? String(oid) : '',
+    opfKey: opfKey ? String(opfKey) : '',
+  }
+  return lib ? { ...entry, lib: String(lib) } : entry
 }
 
 /** The restore has dealt with these elements: from now on they stand in the list, or are gone. */
 export function settleLibrary(entries: readonly SongLibraryEntry[]) {
   for (const { key } of entries) known.add(key)
 }
-
-/** Elements of older versions lack ids and sizes; whatever has no key names no song. */
-const asEntries = (value: unknown): SongLibraryEntry[] =>
-  !Array.isArray(value)
-    ? []
-    : value
-        .filter((entry) => typeof entry?.key === 'string' && entry.key)
-        .map((entry) => ({
-          ...entry,
-          name: String(entry.name || nameOfKey(entry.key)),
-          size: Number(entry.size) || sizeOfKey(entry.key),
-          oid: entry.oid ? String(entry.oid) : '',
-          opfKey: entry.opfKey ? String(entry.opfKey) : '',
-        }))
 
 /** The two halves of a song's key. Names may hold a bar themselves. */
 export const nameOfKey = (key: string) =>

@@ -12,16 +12,10 @@ export async function _startupRestore() {
   // Without this the browser may clear the songs away when its disk runs full.
   navigator.storage?.persist?.().catch(() => {})
   const late = new Promise<void>((resolve) => setTimeout(resolve, STORE_MS))
-  await step('deletions', () => Promise.race([finishDeletions(), late]))
-  await step('private store', () => Promise.race([_opfScan().then(_opfEvictToBudget), late]))
-  await step('library', _plRestoreLibrary)
+  const guarded = (name: string, work: Promise<unknown>) =>
+    Promise.race([work.catch((error) => fault(name, error)), late])
+  await guarded('deletions', finishDeletions())
+  // Both look for songs at the same time; the restore waits for the files' names in its middle.
+  await _plRestoreLibrary(guarded('private store', _opfScan().then(_opfEvictToBudget)))
   _plLibReadyResolve()
-}
-
-async function step(name: string, work: () => Promise<unknown>) {
-  try {
-    await work()
-  } catch (error) {
-    fault(name, error)
-  }
 }

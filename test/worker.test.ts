@@ -48,7 +48,17 @@ async function visit(url: string, path = '/manifest.json'): Promise<Page> {
   await page.goto(url + path)
   if (path !== '/') await page.evaluate(() => void navigator.serviceWorker.register('/sw.js'))
   await page.waitForFunction(() => navigator.serviceWorker.controller)
-  await page.waitForFunction(async () => (await (await caches.open('zv-v9.67')).keys()).length > 9)
+  await page.waitForFunction(async () => {
+    const names = [
+      'index.html',
+      'app.js',
+      'modengine.js',
+      'player-ball.png',
+      'platform/detect.js',
+      'platform/tv.js',
+    ]
+    return (await Promise.all(names.map((name) => caches.match(`/${name}`)))).every(Boolean)
+  })
   return page
 }
 

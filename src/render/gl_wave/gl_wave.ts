@@ -1,11 +1,11 @@
 import { _specCfg, _specSave, shapeChanged } from '../../audio/spectrum_config'
 import { _spectrumOn } from '../../audio/spectrum_state'
 import { paintSwitch, setText, showRows } from '../../core/controls'
-import { fault } from '../../core/events'
 import { hooks } from '../../core/hooks'
 import { layerOpened } from '../../core/layers'
 import { foreground, H, W } from '../../core/layout/layout'
 import { _LITE_GFX } from '../../core/platform/platform'
+import { _runLog } from '../../core/runlog/runlog'
 import { setStatus } from '../../core/status/status'
 import { _camZ } from '../beat_camera'
 import { ctx, t } from '../loop'
@@ -85,7 +85,7 @@ export function _fxDrawFrame() {
 }
 
 function die(why: unknown) {
-  if (!dead) fault('gl_wave', why)
+  if (!dead) _runLog('gpu', String(why))
   dead = true
   gpu = null
   show(false)

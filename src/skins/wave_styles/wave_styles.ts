@@ -89,9 +89,7 @@ function makeCard(v: string, label: string) {
   return card
 }
 
-let opener: HTMLElement | null = null
 function open() {
-  opener = document.activeElement as HTMLElement | null
   _renderWaveStyleGrid()
   part('#wavePanel').classList.add('show')
   document.body.classList.add('wave-open')
@@ -105,7 +103,7 @@ function close() {
   part('#wavePanel').classList.remove('show')
   document.body.classList.remove('wave-open')
   _setSpecStrip(false)
-  opener?.focus({ preventScroll: true })
+  part('#waveRow .set-go').focus({ preventScroll: true })
 }
 
 function onKey(e: KeyboardEvent) {

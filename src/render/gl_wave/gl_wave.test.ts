@@ -1,0 +1,69 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { features } from '../../audio/features'
+import { _SPEC_DEFAULT, _specCfg } from '../../audio/spectrum_config'
+import { setSpectrumOn } from '../../audio/spectrum_state'
+import { foreground, startLayout, W } from '../../core/layout/layout'
+import { part } from '../../core/markup'
+import { startStatus } from '../../core/status/status'
+import { startElement } from '../../playback/element'
+import { loop, startLoop } from '../loop'
+import { startGlWave } from './gl_wave'
+
+// One test: the layer keeps its canvas for as long as the page lives.
+let clock = 1000
+beforeEach(() => {
+  vi.stubGlobal('requestAnimationFrame', () => 0)
+  vi.spyOn(performance, 'now').mockImplementation(() => clock)
+  Object.assign(_specCfg, _SPEC_DEFAULT)
+  startStatus()
+  startElement()
+  startLayout()
+  startLoop()
+  startGlWave()
+  setSpectrumOn(true)
+  features.sysFrame = new Float32Array(64).fill(0.6)
+})
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+const layer = () => part<HTMLCanvasElement>('#specFx')
+function frames(count: number) {
+  for (let i = 0; i < count; i++) {
+    clock += 1000 / 60
+    loop()
+  }
+}
+/** Where the wave of this frame is: on the layer, in 2D, or on both. */
+function drawn() {
+  frames(1)
+  const gl = layer().getContext('webgl') as WebGLRenderingContext
+  const { width, height } = layer()
+  const pixels = new Uint8Array(width * height * 4)
+  gl.readPixels(0, 0, width, height, gl.RGBA, gl.UNSIGNED_BYTE, pixels)
+  const flat = foreground?.ctx.getImageData(0, 0, W, foreground.canvas.height).data ?? []
+  const lit = (data: ArrayLike<number>) => Array.from(data).some((value, i) => i % 4 !== 3 && value > 120)
+  return { layer: layer().style.display !== 'none' && lit(pixels), flat: lit(flat) }
+}
+
+test('the wave goes on in 2D while the graphics processor is gone, and comes back with it', async () => {
+  frames(30)
+  expect(drawn()).toEqual({ layer: true, flat: false })
+  const state = part('#specGpuVal')
+  const loss = layer().getContext('webgl')?.getExtension('WEBGL_lose_context')
+
+  loss?.loseContext()
+  expect(drawn()).toEqual({ layer: false, flat: true }) // the very next frame
+  await expect.poll(() => state.textContent).toBe('已回退 · 2D')
+  loss?.restoreContext()
+  await expect.poll(() => state.textContent).toBe('GPU · 省电')
+  expect(drawn()).toEqual({ layer: true, flat: false })
+
+  part('#specGpuBtn').click()
+  expect(drawn()).toEqual({ layer: false, flat: true })
+  part('#specGpuBtn').click()
+  expect(drawn()).toEqual({ layer: true, flat: false })
+  _specCfg.shape = 'ring'
+  expect(drawn()).toEqual({ layer: false, flat: true })
+})

@@ -1,0 +1,116 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { features } from '../../audio/features'
+import { _SPEC_DEFAULT, _specCfg } from '../../audio/spectrum_config'
+import { setSpectrumOn } from '../../audio/spectrum_state'
+import { hooks } from '../../core/hooks'
+import { foreground, glow, startLayout } from '../../core/layout/layout'
+import { startElement } from '../../playback/element'
+import { _SKIN_DEFAULT, _skinCfg } from '../../skins/skin_config'
+import { _SPEC_MOD_FORMS_BUILTIN } from '../../skins/spectrum_forms'
+import { loop, startLoop } from '../loop'
+
+// Ten minutes after the page was opened.
+let clock = 600_000
+beforeEach(() => {
+  vi.stubGlobal('requestAnimationFrame', () => 0)
+  vi.spyOn(performance, 'now').mockImplementation(() => clock)
+  Object.assign(_specCfg, _SPEC_DEFAULT, { gpu: false })
+  Object.assign(_skinCfg, _SKIN_DEFAULT, { camBeat: false })
+  startElement()
+  startLayout()
+  startLoop()
+  setSpectrumOn(true)
+  music(0.6)
+})
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+  hooks.coverData = hooks.drawCustom = undefined
+})
+
+const music = (level: number) => {
+  features.sysFrame = new Float32Array(64).fill(level)
+}
+function frames(count: number) {
+  for (let i = 0; i < count; i++) {
+    clock += 1000 / 60
+    loop()
+  }
+}
+/** How much the strongest light on a surface covers: 0 to 255. */
+function brightest(surface: { canvas: HTMLCanvasElement; ctx: CanvasRenderingContext2D } | null) {
+  if (!surface) throw new Error('no surface')
+  const { width, height } = surface.canvas
+  return surface.ctx
+    .getImageData(0, 0, width, height)
+    .data.reduce((a, b, i) => (i % 4 === 3 ? Math.max(a, b) : a), 0)
+}
+
+test.each([..._SPEC_MOD_FORMS_BUILTIN.map(({ v }) => v), 'gone'])(
+  '%s: drawn with music, gone when off',
+  (v) => {
+    _specCfg.shape = v
+    frames(20)
+    expect(brightest(foreground)).toBeGreaterThan(60)
+    setSpectrumOn(false)
+    frames(60)
+    expect(brightest(foreground)).toBe(0)
+  },
+)
+
+test('what was bright fades away wholly', () => {
+  frames(20)
+  expect(brightest(glow)).toBeGreaterThan(100)
+  music(0.0015) // too quiet for a line, too loud for the glow to rest
+  frames(120)
+  expect(brightest(glow)).toBeLessThan(3)
+})
+
+test('the tower turns evenly, however the bass changes', () => {
+  _specCfg.shape = '3d-bars'
+  // A single column stands out: its rectangle is the highest.
+  const places: number[] = []
+  const fill = vi.spyOn(CanvasRenderingContext2D.prototype, 'fillRect')
+  for (let i = 0; i < 40; i++) {
+    const frame = new Float32Array(64)
+    frame[0] = 1
+    frame[4] = i % 2 ? 0.5 : 0
+    features.sysFrame = frame
+    fill.mockClear()
+    frames(1)
+    const columns = fill.mock.calls.filter(([, , w]) => w < 60)
+    const highest = columns.reduce((a, b) => (b[3] > a[3] ? b : a))
+    places.push(highest[0] + highest[2] / 2)
+  }
+  const steps = places.slice(1).map((x, i) => Math.abs(x - (places[i] as number)))
+  expect(Math.max(...steps.slice(5))).toBeLessThan(6)
+  expect(places[39]).not.toBeCloseTo(places[5] as number)
+})
+
+test('a cover that was skipped while it loaded is drawn when its song comes back', async () => {
+  _specCfg.shape = 'cover-particles'
+  const canvas = document.createElement('canvas')
+  canvas.width = canvas.height = 8
+  const pen = canvas.getContext('2d') as CanvasRenderingContext2D
+  pen.fillStyle = '#0f0'
+  pen.fillRect(0, 0, 8, 8)
+  const cover = canvas.toDataURL()
+  for (const src of [cover, '', cover]) {
+    hooks.coverData = () => src
+    frames(1)
+  }
+  const green = () => {
+    frames(1)
+    const { width, height } = (foreground as NonNullable<typeof foreground>).canvas
+    const { data } = (foreground as NonNullable<typeof foreground>).ctx.getImageData(0, 0, width, height)
+    return data.some((_, i) => i % 4 === 1 && (data[i] as number) > 150 && (data[i + 1] as number) < 40)
+  }
+  await expect.poll(green).toBe(true)
+})
+
+test('a scene is left to whoever draws scenes', () => {
+  _specCfg.shape = 'custom'
+  hooks.drawCustom = vi.fn()
+  frames(1)
+  expect(hooks.drawCustom).toHaveBeenCalledOnce()
+})

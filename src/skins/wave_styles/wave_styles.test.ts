@@ -1,0 +1,53 @@
+import { beforeEach, expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { _SPEC_DEFAULT, _specCfg, _specSave, startSpectrumConfig } from '../../audio/spectrum_config'
+import { _spectrumOn, setSpectrumOn } from '../../audio/spectrum_state'
+import { startSpectrumSwitch } from '../../audio/spectrum_switch'
+import { layerOpen } from '../../core/layers'
+import { startLayout } from '../../core/layout/layout'
+import { part } from '../../core/markup'
+import { startStatus } from '../../core/status/status'
+import { startElement } from '../../playback/element'
+import { startWaveStyles } from './wave_styles'
+
+beforeEach(() => {
+  localStorage.clear()
+  startStatus()
+  startElement()
+  startLayout()
+  startSpectrumConfig()
+  setSpectrumOn(true)
+  startSpectrumSwitch()
+  startWaveStyles()
+})
+const value = () => part('#waveVal').textContent
+const marked = () =>
+  [...document.querySelectorAll<HTMLElement>('.wv-card-it.on')].map(({ dataset }) => dataset.v)
+
+test('a card chooses the style and keeps the panel open; the row tells it', async () => {
+  part('#waveRow .set-go').click()
+  expect(layerOpen('wavePanel')).toBe(true)
+  await userEvent.keyboard('{End}{ArrowUp}{Enter}')
+  expect([_specCfg.shape, value(), marked()]).toEqual(['oil', '油彩流体', ['oil']])
+  expect(layerOpen('wavePanel')).toBe(true)
+  part('#waveClose').click()
+  expect(layerOpen('wavePanel')).toBe(false)
+})
+
+test('the switch in the row does not open the panel', () => {
+  part('#spectrumBtn').click()
+  expect([_spectrumOn, layerOpen('wavePanel'), part('#waveOnBtn').textContent]).toEqual([
+    false,
+    false,
+    '已关闭',
+  ])
+})
+
+test('whoever changes the style, the row follows', () => {
+  Object.assign(_specCfg, _SPEC_DEFAULT, { shape: 'ring' })
+  _specSave()
+  expect([value(), marked()]).toEqual(['径向频谱', ['ring']])
+  Object.assign(_specCfg, { shape: 'custom', vizId: '' })
+  _specSave()
+  expect([value(), marked()]).toEqual(['自定义谱面', []])
+})

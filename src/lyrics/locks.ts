@@ -1,3 +1,4 @@
+import { _plKey, currentItem } from '../playback/list'
 import { keepLyricSec } from './clock'
 import type { LyricLine } from './lyric_state'
 
@@ -43,4 +44,12 @@ export function setManual(override: ManualOverride | null) {
 export function setLockActive(seg: LockSegment | null) {
   if (!seg && _plLockActive) keepLyricSec()
   _plLockActive = seg
+}
+
+/** Every song's locks, by its key. */
+export const _plLocks = new Map<string, LockRecord>()
+/** Those of the song that plays. */
+export function _plCurLocks(): LockRecord | null {
+  const item = currentItem()
+  return (item && _plLocks.get(_plKey(item))) ?? null
 }

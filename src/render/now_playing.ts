@@ -1,8 +1,21 @@
+import { features } from '../audio/features'
 import { setText } from '../core/controls'
+import { _plCurLocks, _plManual } from '../lyrics/locks'
 import { lyrics } from '../lyrics/lyric_state'
+import { songTime } from '../playback/position'
 
-/** Lyrics really play now. */
-export const _lyricsArePlaying = () => !!lyrics.title && lyrics.lines.length > 0
+/** Lyrics really play now. A song whose lyrics are locked to parts of it has none between them. */
+export function _lyricsArePlaying() {
+  if (features.source === 'player') {
+    if (_plManual) return true
+    const segments = _plCurLocks()?.segments
+    if (segments?.length) {
+      const now = songTime()
+      return segments.some(({ start, end }) => now >= start && now <= end)
+    }
+  }
+  return !!lyrics.title && lyrics.lines.length > 0
+}
 
 let shown: string | null = null
 

@@ -3,10 +3,14 @@ import { features } from '../audio/features'
 import { _SPEC_DEFAULT, _specCfg } from '../audio/spectrum_config'
 import { setSpectrumOn } from '../audio/spectrum_state'
 import { stars, startLayout } from '../core/layout/layout'
+import { _plLocks, type LockSegment } from '../lyrics/locks'
+import { setLyrics } from '../lyrics/lyric_state'
 import { startElement } from '../playback/element'
+import { _plKey, setItems } from '../playback/list'
 import { _SKIN_DEFAULT, _skinCfg } from '../skins/skin_config'
 import { _camBeatUpdate, _camZ } from './beat_camera'
 import { _pfN, ctx, drawOn, loop, startLoop, t } from './loop'
+import { paintNowPlaying } from './now_playing'
 import { hueBase, hueSpan } from './palette'
 import { BG_STARS, drawWarpSky, initStars, STARS, startStars } from './stars'
 
@@ -115,4 +119,25 @@ test('the camera jumps closer at a beat, and rests when switched off', () => {
   _skinCfg.camBeat = false
   _camBeatUpdate(1 / 60)
   expect(_camZ).toBe(1)
+})
+
+test('the pill names the lyric that plays, and none between locked parts', async () => {
+  const song = { name: '海阔天空.mp3', size: 3 }
+  const pill = document.getElementById('nowPlaying') as HTMLElement
+  const lockedFrom = (start: number) => {
+    _plLocks.set(_plKey(song), { segments: [{ start, end: start + 60 } as LockSegment] })
+    paintNowPlaying()
+  }
+  features.source = 'player'
+  setItems([song], 0)
+  setLyrics({ title: '海阔天空', lines: [{ time: 0, text: '远处的灯亮了' }] })
+  lockedFrom(0)
+  expect(pill.classList).toContain('show')
+  expect(pill.textContent?.trim()).toBe('海阔天空')
+  lockedFrom(10)
+  expect(pill.classList).not.toContain('show')
+  _plLocks.clear()
+  paintNowPlaying()
+  expect(pill.classList).toContain('show')
+  setLyrics({ title: '', lines: [] })
 })

@@ -23,10 +23,10 @@ import { _opfList, _opfRemove, _opfSongsDir, opfFile } from './private_store'
 export async function _opfLoad(item: PlaylistItem): Promise<'ready' | 'empty' | 'gone' | 'no store'> {
   const key = item.opfKey
   if (item.file || !key) return item.file ? 'ready' : 'gone'
-  if (!(await _opfSongsDir())) return 'no store'
   const file = await opfFile(key)
   if (item.file) return 'ready'
   if (!file) {
+    if (!(await _opfSongsDir())) return 'no store'
     // So that the song may be imported or downloaded again.
     _opfList.delete(key)
     _dlCacheMap.delete(key)

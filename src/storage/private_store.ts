@@ -43,11 +43,16 @@ export const _opfSongsDir = async () =>
 
 export const _opfName = (key: string) => encodeURIComponent(key)
 
+/** The folder as it was last found: each look-up would delay the song that is to play. */
+let songsDir: FileSystemDirectoryHandle | null = null
+
 /** The song's file; null when the store has none. */
 export async function opfFile(key: string): Promise<File | null> {
-  const dir = await _opfSongsDir()
-  const handle = await dir?.getFileHandle(_opfName(key)).catch(() => null)
-  return handle?.getFile().catch(() => null) ?? null
+  const read = async () => (await songsDir?.getFileHandle(_opfName(key)))?.getFile() ?? null
+  const file = await read().catch(() => null)
+  if (file) return file
+  songsDir = await _opfSongsDir()
+  return read().catch(() => null)
 }
 
 /** Finds what the store holds. */

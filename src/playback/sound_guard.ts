@@ -14,11 +14,16 @@ import { _plManualPause } from './list'
 // Three looks after each start find and mend that.
 
 const CHECKS_MS = [1200, 3000, 6000]
+/** A song that has hardly begun may still be fading in: the look waits for it. */
+const BEGUN_S = 0.8
+const AGAIN_MS = 1000
 const STUCK = 0.01
 const SILENT_CHECKS = 3
 
 interface Run {
   reason: string
+  /** The song's position at the start. */
+  from: number
   timers: number[]
   silent: number
   rebuilt: boolean
@@ -28,7 +33,7 @@ let run: Run | null = null
 /** Call it when the song starts, or comes back to the user's ear. */
 export function _zvSoundGuard(reason: string) {
   for (const timer of run?.timers ?? []) clearTimeout(timer)
-  const now: Run = { reason, timers: [], silent: 0, rebuilt: false }
+  const now: Run = { reason, from: _plAudioEl().currentTime, timers: [], silent: 0, rebuilt: false }
   now.timers = CHECKS_MS.map((ms, i) => window.setTimeout(() => check(now, i === 0), ms))
   run = now
 }
@@ -39,6 +44,11 @@ function check(now: Run, first: boolean) {
   const el = _plAudioEl()
   // In the background the sound engine keeps the sound alive; a pause that fades out is quiet on purpose.
   if (el.paused || el.ended || !hasSource() || document.hidden || isPausing()) return
+  const moved = el.currentTime - now.from
+  if (moved >= 0 && moved < BEGUN_S) {
+    now.timers.push(window.setTimeout(() => check(now, first), AGAIN_MS))
+    return
+  }
   const mixing = !!hooks.crossfadeActive?.()
   const { volume, muted } = el
   if (_zvVolume <= 0.001) {

@@ -1,6 +1,14 @@
+import { features } from '../audio/features'
+import { _idbReady, idbGet, idbPut } from '../core/db/db'
+import { isRecord } from '../core/text'
 import { _plKey, currentItem } from '../playback/list'
-import { keepLyricSec } from './clock'
-import type { LyricLine } from './lyric_state'
+import { songLength, songTime } from '../playback/position'
+import { currentSongSec, keepLyricSec } from './clock'
+import { lrcText } from './lrc'
+import { type LyricLine, lyrics } from './lyric_state'
+
+// A lyric can be locked to a stretch of a song. The stretch keeps its own copy of the lines, so nothing that happens
+// to the lyric on screen changes it. What playback makes of the locks stands in `lock_monitor`.
 
 /** One lyric that is locked to a stretch of a song, from `start` to `end` in song seconds, both included. */
 export interface LockSegment {
@@ -21,6 +29,18 @@ export interface LockRecord {
   updatedAt?: number
 }
 
+/** The lyric that was on screen when the song was last locked. It shows outside the song's locked stretches. */
+export interface CurLrcSnapshot {
+  lrc: string
+  title: string
+  artist: string
+  source: string
+  /** Epoch milliseconds. */
+  ts: number
+  /** Anything but true is never shown. */
+  locked: boolean
+}
+
 /** The user's own choice of a lyric, which no lock replaces until it has played out. It counts from `anchorTime` in
  *  the song, where the lyric stood at `anchorLyricSec`. */
 export type ManualOverride = {
@@ -31,6 +51,9 @@ export type ManualOverride = {
   /** `cid`: the chosen version, or "__lookup__" while a typed search has not answered. `applied`: a lyric has come. */
   | { kind: 'search'; cid: string; applied?: boolean }
 )
+
+/** Seconds after its last line at which an override has played out. */
+export const MANUAL_TAIL_SEC = 5
 
 /** What times the lyric while the player is the source: the override, else the segment in force. */
 export let _plManual: ManualOverride | null = null
@@ -45,11 +68,160 @@ export function setLockActive(seg: LockSegment | null) {
   if (!seg && _plLockActive) keepLyricSec()
   _plLockActive = seg
 }
+/** The override, where it has a say: beside another source than the player there is none. */
+export const manualNow = () => (features.source === 'player' ? _plManual : null)
 
-/** Every song's locks, by its key. */
+/** By song. The maps in memory are the truth while the page lives. */
 export const _plLocks = new Map<string, LockRecord>()
-/** Those of the song that plays. */
+export const _plCurLrcs = new Map<string, CurLrcSnapshot>()
+
+/** The playing song's locks. */
 export function _plCurLocks(): LockRecord | null {
   const item = currentItem()
   return (item && _plLocks.get(_plKey(item))) ?? null
+}
+
+export const covers = ({ start, end }: LockSegment, sec: number) => start <= sec && sec <= end
+
+const byStart = (a: LockSegment, b: LockSegment) => a.start - b.start
+const rounded = (sec: number, digits = 2) => Number(sec.toFixed(digits))
+
+/** The least that a cut leaves of the earlier segment, in seconds. */
+const MIN_SEC = 2
+
+/** Cuts neighbours that overlap in the middle. Tells whether anything moved. */
+export function _plResolveOverlaps(record: LockRecord | null): boolean {
+  const segments = record?.segments.sort(byStart) ?? []
+  let moved = false
+  for (let pass = 0; pass < segments.length; pass++) {
+    let again = false
+    for (const [i, b] of segments.entries()) {
+      const a = segments[i - 1]
+      if (!a || a.end <= b.start + 0.001) continue
+      const middle = Math.min(b.end - MIN_SEC, (a.end + b.start) / 2)
+      const cut = rounded(Math.max(a.start + MIN_SEC, middle))
+      if (a.end === cut && b.start === cut) continue
+      // Its lines stay where they are in the song.
+      b.alignOffsetSec = rounded((b.alignOffsetSec || 0) + cut - b.start, 3)
+      a.end = b.start = cut
+      again = moved = true
+    }
+    if (!again) break
+  }
+  return moved
+}
+
+/** The shortest stretch that is made, where there is room. */
+const NEW_SEC = 30
+
+/** A segment of the lyric on screen, laid so that playing into it shows the same line at the same place. It fills at
+ *  most the gap between the segments round the playhead. Not yet added anywhere. */
+export function _plMakeSegmentFromCurrent(): LockSegment | null {
+  const { lines, title, artist, source } = lyrics
+  if (!lines.length || features.source !== 'player') return null
+  const now = songTime()
+  const lyricSec = currentSongSec()
+  const others = _plCurLocks()?.segments ?? []
+  const from = Math.max(0, ...others.map(({ end }) => end).filter((end) => end < now))
+  const to = Math.min(
+    songLength() || now + 600,
+    ...others.map(({ start }) => start).filter((sec) => sec > now),
+  )
+
+  /** Where the lyric's second 0 lies; the segment may begin later. */
+  const zero = Number.isFinite(lyricSec) ? now - lyricSec : 0
+  const start = Math.max(zero, from)
+  // Also a lyric that is already over covers the place at which it was locked.
+  const length = Math.max(NEW_SEC, lyricSec + 1, ...lines.map(({ time }) => time))
+  return {
+    start: rounded(start),
+    end: rounded(Math.min(Math.max(zero, 0) + length, to)),
+    title,
+    artist,
+    source: plainSource(source),
+    lines: lines.map(({ time, text }) => ({ time: rounded(time), text })),
+    alignOffsetSec: rounded(start - zero, 3),
+  }
+}
+
+/** The tag without the marks that locks have added. */
+export const plainSource = (source: string) => source.replace(/(_locked|_manual)+$/, '')
+
+/** Call it after each change of the playing song's locks. */
+export function _plLocksSave(key = currentKey()) {
+  const record = _plLocks.get(key)
+  // A device whose clock runs ahead may have written the last one.
+  if (record) record.updatedAt = Math.max(Date.now(), (record.updatedAt ?? 0) + 1)
+  if (!record?.segments.length) dropSnapshot(key)
+  else if (key && features.source === 'player' && lyrics.lines.length) takeSnapshot(key)
+  saveMap('locks')
+}
+
+const currentKey = () => {
+  const item = currentItem()
+  return item ? _plKey(item) : ''
+}
+
+function takeSnapshot(key: string) {
+  const { lines, title, artist, source } = lyrics
+  const lrc = lrcText(lines)
+  if (_plCurLrcs.get(key)?.lrc === lrc) return
+  const tag = `${plainSource(source)}_locked`
+  _plCurLrcs.set(key, { lrc, title, artist, source: tag, ts: Date.now(), locked: true })
+  saveMap('curlrcs')
+}
+
+export function dropSnapshot(key: string) {
+  if (_plCurLrcs.delete(key)) saveMap('curlrcs')
+}
+
+const MAPS = { locks: _plLocks, curlrcs: _plCurLrcs }
+
+/** Each map is stored as one value: nothing is written before what was stored has been read. */
+function saveMap(name: keyof typeof MAPS) {
+  const write = async () => {
+    reading ??= read()
+    await reading
+    await idbPut('meta', name, Object.fromEntries(MAPS[name]))
+  }
+  write().catch(() => {})
+}
+
+let reading: Promise<void> | null = null
+
+async function read() {
+  try {
+    await _idbReady
+    const [locks, snapshots] = await Promise.all([idbGet('meta', 'locks'), idbGet('meta', 'curlrcs')])
+    take(entries<LockRecord>(locks), entries<CurLrcSnapshot>(snapshots))
+  } catch (error) {
+    reading = null // the next write tries again
+    throw error
+  }
+}
+
+const entries = <T>(stored: unknown) =>
+  (stored instanceof Map ? [...stored] : Object.entries(stored ?? {})).filter(([, value]) =>
+    isRecord(value),
+  ) as [string, T][]
+
+/** Puts what was stored beneath what this page has already changed. */
+function take(locks: [string, LockRecord][], snapshots: [string, CurLrcSnapshot][]) {
+  let cut = false
+  for (const [key, record] of locks) {
+    const own = _plLocks.get(key)
+    if (!Array.isArray(record.segments) || (own && (own.updatedAt ?? 0) >= (record.updatedAt ?? 0))) continue
+    cut = _plResolveOverlaps(record) || cut
+    _plLocks.set(key, record)
+  }
+  for (const [key, snapshot] of snapshots) if (!_plCurLrcs.has(key)) _plCurLrcs.set(key, snapshot)
+  const without = [..._plCurLrcs.keys()].filter((key) => !_plLocks.get(key)?.segments.length)
+  for (const key of without) _plCurLrcs.delete(key)
+  if (cut) saveMap('locks')
+  if (without.length) saveMap('curlrcs')
+}
+
+export function startLocks() {
+  reading = read()
+  reading.catch(() => {})
 }

@@ -13,3 +13,11 @@ export function parseLRC(text?: string | null): LyricLine[] {
   }
   return lines.sort((a, b) => a.time - b.time)
 }
+
+/** LRC text that reads back into the same lines. */
+export const lrcText = (lines: readonly LyricLine[]) =>
+  lines
+    .map(({ time, text }) => `[${pad(Math.floor(time / 60))}:${pad((time % 60).toFixed(3), 6)}]${text}`)
+    .join('\n')
+
+const pad = (value: unknown, length = 2) => String(value).padStart(length, '0')

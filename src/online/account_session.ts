@@ -39,7 +39,7 @@ export function _needLoginUi(what = '云端功能'): boolean {
 }
 
 /** Brings everything in line with the stored login, and has the service check it. */
-function _accReflect() {
+export function _accReflect() {
   if (_accLoggedIn()) void _accMe()
   else {
     _accSetName('')

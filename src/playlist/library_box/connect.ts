@@ -1,0 +1,67 @@
+import { _accLoggedIn } from '../../core/server/account'
+import { setStatus } from '../../core/status/status'
+import { _accReflect, _needLoginUi } from '../../online/account_session'
+import { ONLINE_BASE } from '../../online/bases'
+import { _libAfterChange } from '../../online/online_list'
+import { codesAreFresh, resolveCode } from '../../online/pairing'
+import {
+  _libConnect,
+  _libDispName,
+  _libUpsert,
+  _libUpsertCode,
+  _onlineBaseClean,
+  LIB_CONNECT_MAX,
+  type LibraryEntry,
+  sixDigits,
+} from '../../online/registry'
+
+const NO_CODE = '⚠️ 请输入 6 位曲库码'
+
+/** Connects a library and browses it. False when too many are connected. */
+export function connect(lib: LibraryEntry): boolean {
+  if (!_libConnect(lib.id)) {
+    setStatus(`⚠️ 最多同时连接 ${LIB_CONNECT_MAX} 个曲库（官方曲库占 1 个名额），请先断开一个`)
+    return false
+  }
+  setStatus(`● 已连接「${_libDispName(lib)}」`)
+  _libAfterChange()
+  return true
+}
+
+/** Finds the library that a code leads to today, and connects it. */
+export async function _libConnectByCode(text: string): Promise<boolean> {
+  const code = sixDigits(text)
+  if (!code) {
+    setStatus(NO_CODE)
+    return false
+  }
+  if (_needLoginUi('曲库码')) return false
+  setStatus(`● 正在解析曲库码 ${code}…`)
+  const answer = await resolveCode(code).catch(() => null)
+  if (!answer) setStatus('⚠️ 解析曲库码失败，请检查网络后重试')
+  else if (answer.ok) {
+    const lib = _libUpsertCode(answer.url ?? '', code)
+    if (lib) {
+      codesAreFresh()
+      return connect(lib)
+    }
+    setStatus('⚠️ 曲库码解析结果无效，请联系曲库主人')
+  } else {
+    setStatus(`⚠️ ${answer.error || '曲库码解析失败，请检查是否 6 位且未过期'}`)
+    // The login may have ended: the service is asked, and the user hears of it.
+    if (answer.status === 401 || answer.needLogin) _accReflect()
+  }
+  return false
+}
+
+/** Connects what the user has typed: a code, however it is written, or an address. */
+export async function connectTyped(text: string): Promise<boolean> {
+  const bare = text.replace(/[\s-]/g, '')
+  if (/^\d{6}$/.test(bare)) return _libConnectByCode(bare)
+  const url = _onlineBaseClean(text)
+  if (url && url === ONLINE_BASE && !_accLoggedIn()) return !_needLoginUi('官方曲库')
+  const lib = _libUpsert(url)
+  if (lib) return connect(lib)
+  setStatus(NO_CODE)
+  return false
+}

@@ -98,7 +98,8 @@ async function measure({ browser, address, quantile }, { shape, ...options }) {
   await page.waitForFunction(() => document.getElementById('playerAudio').readyState > 2)
   await page.evaluate(() => document.getElementById('playerAudio').play())
   await page.evaluate(() => window.startYardstick())
-  await page.waitForTimeout(2000)
+  // Where WebGL turns out too slow, the picture has changed to 2D by then.
+  await page.waitForTimeout(9000)
 
   const cdp = await context.newCDPSession(page)
   const used = async () => {

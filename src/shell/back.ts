@@ -12,8 +12,6 @@ declare module '../core/hooks' {
     /** The preview above a sheet goes with the sheet that a finger moves, and back or away with it. */
     bandFollow(dx: number, width: number): void
     bandFollowEnd(closes: boolean): void
-    /** The finger is moving the lyrics. */
-    draggingLyrics(): boolean
   }
 }
 declare global {

@@ -26,7 +26,7 @@ declare module '../../core/hooks' {
     /** A broadcast copies the page's canvases; this one cannot be read between two frames. */
     liveCapture(): boolean
     /** A finger moves the song's position: the wave stands still for it. */
-    dragSeeking(): boolean
+    draggingLyrics(): boolean
   }
 }
 
@@ -50,7 +50,7 @@ export const _specGpuOn = () => _specCfg.gpu !== false
 export const _fxUsable = () =>
   !dead && !_LITE_GFX && _specGpuOn() && _specCfg.shape === 'mirror' && !!foreground && !hooks.liveCapture?.()
 /** The layer takes the next frame: no 2D glow is needed. */
-export const _fxWillDraw = () => _spectrumOn && _fxUsable() && !hooks.dragSeeking?.()
+export const _fxWillDraw = () => _spectrumOn && _fxUsable() && !hooks.draggingLyrics?.()
 
 let shown = false
 function show(on: boolean) {

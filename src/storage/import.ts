@@ -76,9 +76,15 @@ export async function _plImportLocalFiles(list: Iterable<File>) {
   )
   try {
     // Named first: what a closed page leaves behind then belongs to a song, not to nobody.
-    await saveLibrary().catch(() => {})
+    const named = await saveLibrary().then(
+      () => true,
+      () => false,
+    )
     const failed = await storeAll(fresh)
-    await saveLibrary()
+    await saveLibrary().catch((error) => {
+      // A full disk: the songs are found by the names that were written first.
+      if (!named) throw error
+    })
     void navigator.storage?.persist?.().catch(() => {})
     const head = added.length
       ? `已保存 ${added.length} 首本地歌曲${note(again.length, `、重新导入 ${again.length} 首`)}`
@@ -91,7 +97,7 @@ export async function _plImportLocalFiles(list: Iterable<File>) {
             ` · 曲库共 ${_plItems.length} 首 · 下次打开还在`,
     )
   } catch (error) {
-    setStatus(`⚠️ 曲库保存失败（本次仍可播放）：${error instanceof Error ? error.message : error}`)
+    setStatus(`⚠️ 曲库保存失败（本次仍可播放）：${(error as Error).message || error}`)
   }
 }
 

@@ -17,14 +17,15 @@ export async function _mp3HeadInfo(item: PlaylistItem): Promise<Mp3Head | null> 
   return head ? { head } : null
 }
 
-/** Where the music begins, and its mean bit rate, by which seconds become bytes. `total`: bytes of the whole song, of
+/** Where the music begins, its mean bit rate, by which seconds become bytes, and whether the rate varies. `total`: bytes of the whole song, of
  *  which only the beginning may be here. Null when it is no MP3. */
 export async function mp3Rate(item: PlaylistItem, total: number) {
   const { head } = (await _mp3HeadInfo(item)) ?? {}
   if (!head?.br) return null
   const { off, sr, spf } = head
   const frames = await frameCount(item, off)
-  return { off, br: frames ? ((total - off) * 8 * sr) / (frames * spf) : head.br }
+  const br = frames ? ((total - off) * 8 * sr) / (frames * spf) : head.br
+  return { off, br, varies: Math.abs(br / head.br - 1) > 0.02 }
 }
 
 /** Songs of variable bit rate tell their number of frames in the first one, whose own rate says nothing. */

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { Policy } from '../core/platform/platform'
 import type { PlaylistItem } from '../playback/list'
 import { _plBigFile, _plBigLocalRaw } from './big_files'
 import {
@@ -47,9 +48,12 @@ test('a big MP3 is cut into pieces, and its bytes and seconds agree', async () =
   expect([last.size, last.type]).toEqual([30_000_000 - 2 * _BIG_LOCAL_SEG, 'audio/mpeg'])
 })
 
-test('a variable rate is measured over the whole song', async () => {
+test('a variable rate is cut only where it must be, and measured over the whole song', async () => {
   const item: PlaylistItem = { name: 'x', file: mp3(30_000_000, 100_000), size: 30_000_000 }
-  await _plBigPrepare(item)
+  expect(await _plBigPrepare(item)).toBe(false)
+  Object.assign(Policy, { bigFile: 'sw-stream' })
+  expect(await _plBigPrepare(item)).toBe(true)
+  Object.assign(Policy, { bigFile: 'auto' })
   expect(item._big?.fullDur).toBeCloseTo((100_000 * 1152) / 44100)
 })
 

@@ -1,3 +1,4 @@
+import { Policy } from '../core/platform/platform'
 import { _bc } from '../core/runlog/breadcrumbs'
 import { _plAudioEl, loadSource } from '../playback/element'
 import { _plIdx, _plItems, type PlaylistItem } from '../playback/list'
@@ -27,7 +28,7 @@ const TYPES: Record<string, string> = {
 export const _audioMime = (name: string, type = '') =>
   type || TYPES[/\.([a-z\d]+)$/i.exec(name)?.[1]?.toLowerCase() ?? ''] || 'audio/mpeg'
 
-/** Learns how the song is cut; false when it is no MP3. */
+/** Learns how the song is cut; false when it cannot be: it is no MP3, or its rate varies. */
 export async function _plBigPrepare(item: PlaylistItem): Promise<boolean> {
   if (item._big) return true
   const total = _plBigSize(item)
@@ -37,7 +38,12 @@ export async function _plBigPrepare(item: PlaylistItem): Promise<boolean> {
     _bc('bigPrepare no-mp3')
     return false
   }
-  const { off, br } = rate
+  const { off, br, varies } = rate
+  // Such pieces begin at guessed seconds: good enough only where the whole file is too much.
+  if (varies && Policy.bigFile !== 'sw-stream') {
+    _bc('bigPrepare variable rate')
+    return false
+  }
   item._big = { off, br, total, segBytes: _BIG_LOCAL_SEG, fullDur: Math.max(1, ((total - off) * 8) / br) }
   _bc(`bigPrepare ok br=${Math.round(br)} segs=${_plBigSegCount(item)}`)
   return true

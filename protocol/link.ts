@@ -14,6 +14,9 @@ export type PageMessage =
 export interface FrameMessage {
   type: 'frame' | 'level'
   spectrum?: number[]
+  /** Other names under which servers send them. */
+  spec?: number[]
+  frame?: number[]
   at?: number
 }
 

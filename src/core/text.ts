@@ -22,6 +22,12 @@ export function leFmt(sec: number) {
 export const _plFmt = (sec: number) =>
   Number.isFinite(sec) ? `${Math.trunc(sec / 60)}:${two(Math.trunc(sec % 60))}` : '0:00'
 
+/** A time in minutes and seconds to the tenth: 01:05.2. */
+export function fmtTime(sec: number) {
+  const tenths = Math.round(sec * 10)
+  return `${two(Math.floor(tenths / 600))}:${((tenths % 600) / 10).toFixed(1).padStart(4, '0')}`
+}
+
 /** A structure that is an object and no list. */
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)

@@ -48,9 +48,12 @@ export type ManualOverride = {
   anchorLyricSec: number
 } & (
   | { kind: 'lock'; seg: LockSegment }
-  /** `cid`: the chosen version, or "__lookup__" while a typed search has not answered. `applied`: a lyric has come. */
+  /** `cid`: the chosen version, `LOOKUP` for a typed search. `applied`: its lyric has come. */
   | { kind: 'search'; cid: string; applied?: boolean }
 )
+
+/** `cid` of a typed search. */
+export const LOOKUP = '__lookup__'
 
 /** Seconds after its last line at which an override has played out. */
 export const MANUAL_TAIL_SEC = 5

@@ -1,0 +1,128 @@
+import { addLayer } from '../../core/layers'
+import { copyOf, part } from '../../core/markup'
+import { setStatus } from '../../core/status/status'
+import { clamp, fmtTime } from '../../core/text'
+import { currentSongSec } from '../clock'
+import { _lrcIdxAt, lyrics, lyricsChanged } from '../lyric_state'
+import { _laFollow, _laScrollTo, startListScroll } from './scroll'
+
+const panel = () => part('#lyricsAllPanel')
+const list = () => part('#lyricsAllList')
+const isOpen = () => panel().classList.contains('show')
+const rowAt = (i: number) => list().children[i] as HTMLElement | undefined
+
+/** The row that is marked as sung, -1 for none. */
+let _laCur = -1
+
+/** One row a line. Whoever looks at them has them centred anew. */
+export function buildLyricsAllList() {
+  _laCur = -1
+  if (!lyrics.lines.length) {
+    const none = document.createElement('p')
+    none.className = 'lyric-all-none'
+    none.textContent = '暂无歌词，请先识别或搜索'
+    return list().replaceChildren(none)
+  }
+  const rows = lyrics.lines.map(({ time, text }, i) => {
+    const row = copyOf('lyricAllRow')
+    row.dataset.idx = String(i)
+    row.dataset.time = String(time)
+    part('.la-time', row).textContent = fmtTime(time)
+    part('.la-text', row).textContent = text || '·'
+    return row
+  })
+  list().replaceChildren(...rows)
+  _laPaint(_lrcIdxAt(currentSongSec()))
+  if (isOpen()) _laScrollTo(rowAt(_laCur))
+}
+
+function _laPaint(idx: number) {
+  for (const marked of list().querySelectorAll('.lyric-all-cur, .lyric-all-near'))
+    marked.classList.remove('lyric-all-cur', 'lyric-all-near')
+  for (const near of [idx - 1, idx + 1]) rowAt(near)?.classList.add('lyric-all-near')
+  const row = rowAt(idx)
+  row?.classList.add('lyric-all-cur')
+  // One Tab leads to the line that is sung, the arrows to the others.
+  if (!list().contains(document.activeElement)) setStop(row)
+  _laCur = idx
+}
+function setStop(row?: HTMLElement) {
+  for (const stop of list().querySelectorAll<HTMLElement>('[tabindex="0"]')) stop.tabIndex = -1
+  if (row) row.tabIndex = 0
+}
+
+const FOLLOW_MS = 400
+
+function _laFollowTick() {
+  if (!isOpen() || lyrics.hidden || !lyrics.lines.length) return
+  const idx = _lrcIdxAt(currentSongSec())
+  if (idx === _laCur) return
+  _laPaint(idx)
+  _laFollow(rowAt(idx))
+}
+
+/** The line that the user hears now: the lyric moves so that it is the one. */
+function align(time: number) {
+  lyrics.userOffsetSec += time - currentSongSec()
+  setStatus(`📍 跳到 ${fmtTime(time)}（偏移 ${lyrics.userOffsetSec.toFixed(1)}s）`)
+}
+
+function onKey(e: KeyboardEvent) {
+  if (e.ctrlKey || e.metaKey || e.altKey || !lyrics.lines.length) return
+  const row = document.activeElement?.closest<HTMLElement>('.lyric-all-item')
+  const at = row ? Number(row.dataset.idx) : _laCur
+  const last = lyrics.lines.length - 1
+  const to = { ArrowUp: at - 1, ArrowDown: at + 1, Home: 0, End: last }[e.key]
+  if (to === undefined) return
+  e.preventDefault()
+  const next = rowAt(clamp(to, 0, last))
+  setStop(next)
+  next?.focus()
+}
+
+function _onLyricsListClick() {
+  if (lyrics.hidden) return setStatus('🔇 歌词已关闭，点「🎤 歌词 开」恢复后再查看')
+  if (isOpen()) return closeAllList()
+  panel().classList.add('show')
+  buildLyricsAllList()
+  panel().focus({ preventScroll: true })
+}
+
+export function closeAllList() {
+  const hadFocus = panel().contains(document.activeElement)
+  panel().classList.remove('show')
+  if (hadFocus) part('#lyricsListBtn').focus({ preventScroll: true })
+}
+
+/** Whoever opens or closes the panel: page and button follow. */
+function _syncLyrHud() {
+  const open = isOpen()
+  document.body.classList.toggle('lyr-all-open', open)
+  document.body.classList.toggle('ly-open', open)
+  const button = part('#lyricsListBtn')
+  button.classList.toggle('active', open)
+  button.setAttribute('aria-expanded', String(open))
+}
+
+export function startAllList() {
+  startListScroll(list())
+  addLayer('lyricsAllPanel', {
+    back: closeAllList,
+    escape: closeAllList,
+    outside: closeAllList,
+    follows: panel,
+  })
+  panel().addEventListener('keydown', onKey)
+  list().addEventListener('click', (e) => {
+    const row = (e.target as Element).closest<HTMLElement>('.lyric-all-item')
+    if (row) align(Number(row.dataset.time))
+  })
+  part('#lyricsAllClose').onclick = closeAllList
+  const button = part('#lyricsListBtn')
+  button.onclick = _onLyricsListClick
+  button.hidden = false
+  new MutationObserver(_syncLyrHud).observe(panel(), { attributeFilter: ['class'] })
+  _syncLyrHud()
+  lyricsChanged.on(buildLyricsAllList)
+  setInterval(_laFollowTick, FOLLOW_MS)
+}

@@ -74,8 +74,8 @@ async function _accMe() {
   if (!reply || token !== _accToken()) return
   const { status, value } = reply
   if (value.ok === true) {
-    const name = String(value.user?.name ?? '')
-    if (name === _accName()) return
+    const name = value.user?.name
+    if (typeof name !== 'string' || name === _accName()) return
     _accSetName(name)
     accountChanged()
   } else if (status !== 429 && status < 500) {

@@ -1,0 +1,89 @@
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { idbGet, idbPut, openDatabase } from '../core/db/db'
+import { _accLoggedIn, _accName, _accSetName, _accSetToken, _accToken } from '../core/server/account'
+import { _accAuth, _accReflect, accountSaid, logOut, startAccountSession } from './account_session'
+
+/** What the service answers to the next questions, and when. */
+let answer: () => Promise<Response> | Response
+const asked = vi.fn()
+let said = ''
+let reply: Response
+
+beforeAll(() => {
+  accountSaid.on((text) => {
+    said = text
+  })
+  vi.spyOn(window, 'fetch').mockImplementation(async (url, init) => {
+    if (!String(url).includes('/api/account/')) throw new TypeError('offline')
+    asked(String(url).split('/').pop(), new Headers(init?.headers).get('authorization'))
+    reply = await answer()
+    return reply
+  })
+})
+beforeEach(() => {
+  asked.mockClear()
+  localStorage.clear()
+  _accSetToken('old')
+  _accSetName('小明')
+})
+/** The last answer was read and acted upon. */
+const settled = async () => {
+  await vi.waitFor(() => expect(reply.bodyUsed).toBe(true))
+  await new Promise((resolve) => setTimeout(resolve, 50))
+}
+
+test.for([
+  ['in trouble', 503, '{"ok":false,"error":"维护中"}', true],
+  ['busy', 429, '{"ok":false}', true],
+  ['a page of the hotel', 200, '<html>', true],
+  ['refusing', 401, '{"ok":false,"error":"x"}', false],
+] as const)('a service that is %s', async ([, status, body, stays]) => {
+  answer = () => new Response(body, { status })
+  reply = answer() as Response
+  _accReflect()
+  await settled()
+  // Without the name the libraries would send no songs.
+  expect([_accLoggedIn(), _accName()]).toEqual([stays, '小明'])
+  expect(said.startsWith('⚠ 登录已过期')).toBe(!stays)
+})
+
+test('an answer for an old login changes nothing in the new one', async () => {
+  let late = (_: Response) => {}
+  answer = () =>
+    new Promise((resolve) => {
+      late = resolve
+    })
+  _accReflect()
+  const me = late
+  logOut()
+  expect(asked.mock.lastCall).toEqual(['logout', 'Bearer old'])
+  _accSetToken('new')
+  me(Response.json({ ok: false }, { status: 401 }))
+  await settled()
+  expect([_accToken(), _accName()]).toEqual(['new', ''])
+})
+
+test('a login stores the name at once; a refusal is told', async () => {
+  logOut()
+  answer = () => Response.json({ ok: false, error: '密码不对' }, { status: 401 })
+  expect([await _accAuth('login', { name: '小红', password: 'x' }), said]).toEqual([false, '⚠ 密码不对'])
+  answer = () => Response.json({ ok: true, token: 't' })
+  const done = _accAuth('login', { name: '小红', password: 'x' })
+  await vi.waitFor(() => expect([_accToken(), _accName()]).toEqual(['t', '小红']))
+  expect(await done).toBe(true)
+})
+
+test('a login comes back from its copy when the small storage was cleared, but not after a logout', async () => {
+  answer = () => Response.json({ ok: true, user: { name: '小明' } })
+  await openDatabase()
+  await Promise.all([idbPut('meta', 'acc_token', 'kept'), idbPut('meta', 'acc_name', '小明')])
+  // Another page's life: this one has logged nobody out.
+  localStorage.clear()
+  await startAccountSession()
+  expect([_accToken(), _accName()]).toEqual(['kept', '小明'])
+
+  logOut()
+  await idbPut('meta', 'acc_token', 'kept')
+  await startAccountSession()
+  expect([_accToken(), await idbGet('meta', 'acc_token')]).toEqual(['', undefined])
+})

@@ -1,0 +1,121 @@
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { _accSetName, _accSetToken } from '../core/server/account'
+import { startApiBase } from '../core/server/api_base'
+import { startStatus } from '../core/status/status'
+import { _onlineBaseReady } from './bases'
+import { loadNotice } from './load_notice'
+import {
+  _libAfterChange,
+  _plOnlineAfterLogin,
+  _plOnlineAfterLogout,
+  _plOnlineFetch,
+  _plOnlineList,
+  startOnlineList,
+} from './online_list'
+import { _libConnect, _libDisconnect, _libUpsertCode, LIB_ACTIVE } from './registry'
+
+/** Requests for lists that wait for their answer. */
+let waiting: { url: string; answer(body: BodyInit, status?: number): void; fail(): void }[] = []
+/** Where the codes lead. */
+let moved = ''
+
+beforeAll(async () => {
+  localStorage.clear()
+  vi.spyOn(window, 'fetch').mockImplementation((url, init) => {
+    if (String(url).includes('/pair/resolve'))
+      return Promise.resolve(Response.json({ ok: !!moved, url: moved }))
+    if (!String(url).includes('/online/list')) return Promise.reject(new TypeError('offline'))
+    return new Promise((resolve, reject) => {
+      const answer = (body: BodyInit, status = 200) => resolve(new Response(body, { status }))
+      waiting.push({ url: String(url), answer, fail: () => reject(new TypeError('offline')) })
+      init?.signal?.addEventListener('abort', () => reject(new DOMException('', 'AbortError')))
+    })
+  })
+  startApiBase()
+  startOnlineList()
+  await _onlineBaseReady()
+  _accSetToken('t')
+  _accSetName('me')
+})
+beforeEach(() => {
+  for (const request of waiting) request.fail()
+  waiting = []
+  _plOnlineAfterLogout()
+})
+
+const list = (...names: string[]) =>
+  JSON.stringify({ ok: true, items: names.map((name, i) => ({ id: i, name, size: 5 })) })
+const shown = () => _plOnlineList.map(({ name }) => name)
+const next = (place: string) =>
+  vi.waitFor(() => {
+    const at = waiting.findIndex(({ url }) => url.startsWith(place))
+    expect(at).toBeGreaterThan(-1)
+    return waiting.splice(at, 1)[0] as (typeof waiting)[0]
+  })
+const browse = (id: string) => {
+  _libConnect(id)
+  _libAfterChange()
+}
+const home = (url: string, code: string) => _libUpsertCode(url, code)?.id as string
+
+test('a list is asked for once; the stored copy then serves where the library cannot', async () => {
+  startStatus()
+  const read = [_plOnlineFetch(), _plOnlineFetch()]
+  ;(await next(location.origin)).answer(list('a'))
+  await Promise.all(read)
+  await _plOnlineFetch()
+  expect([shown(), waiting]).toEqual([['a'], []])
+
+  const again = _plOnlineFetch(true)
+  ;(await next(location.origin)).answer('<html>502</html>', 502)
+  await again
+  expect([shown(), loadNotice]).toEqual([['a'], null])
+  expect(document.getElementById('status')?.textContent).toContain('当前离线')
+})
+
+test.for([
+  ['refused', '{"ok":false,"error":"<b>x</b>"}', '<b>x</b>'],
+  ['not JSON', '<html>', '网络或服务暂时不可用（地址、网络、服务端都可能）。'],
+  ['no list', '[]', '曲库接口异常'],
+])('%s: the user is told, and can try again', async ([, body, why]) => {
+  void _plOnlineFetch()
+  ;(await next(location.origin)).answer(body as string)
+  const tip = `${why}\n本地音乐/频谱不受影响。`
+  await vi.waitFor(() =>
+    expect(loadNotice).toMatchObject({ text: '⚠️ 无法连接「官方曲库」', tip, way: 'retry' }),
+  )
+})
+
+test('what comes late shows nothing in the place of another library or account', async () => {
+  const [a, b] = [home('https://a', '111111'), home('https://b', '222222')]
+  browse(a)
+  const ofA = await next('https://a')
+  browse(b)
+  const ofB = await next('https://b')
+  ofB.answer(list('b'))
+  await vi.waitFor(() => expect(shown()).toEqual(['b']))
+  ofA.answer(list('a'))
+  await vi.waitFor(() => expect(localStorage.getItem(`zv_online_list_v1:${a}`)).toContain('"a"'))
+  expect(shown()).toEqual(['b'])
+  _libDisconnect(a)
+
+  browse('official')
+  const before = await next(location.origin)
+  _plOnlineAfterLogin()
+  const after = await next(location.origin)
+  after.answer(list('mine'))
+  await vi.waitFor(() => expect(shown()).toEqual(['mine']))
+  before.answer(list('theirs'))
+  await before
+  await vi.waitFor(() => expect(localStorage.getItem('zv_online_list_v1:official')).toContain('mine'))
+  expect(shown()).toEqual(['mine'])
+})
+
+test('a library that has moved is found again by its code', async () => {
+  localStorage.removeItem('zv_pair_refresh_ts')
+  browse(home('https://c', '333333'))
+  moved = 'https://d'
+  ;(await next('https://c')).fail()
+  ;(await next('https://d')).answer(list('d'))
+  await vi.waitFor(() => expect([LIB_ACTIVE, shown()]).toEqual(['p:333333', ['d']]))
+})

@@ -80,7 +80,12 @@ export function _plLibToggle(open = !_plLibOpen) {
 }
 
 export function startLibrarySheet() {
-  addLayer('plSheet', { isOpen: () => _plNetOpen, back: _plSheetClose, escape: _plSheetClose })
+  addLayer('plSheet', {
+    isOpen: () => _plNetOpen,
+    back: _plSheetClose,
+    escape: _plSheetClose,
+    escapesFields: true,
+  })
   panelToggled.on((open) => open || _plSheetClose())
 
   part('#plNetMenu').onclick = () => set(!_plNetOpen)

@@ -6,7 +6,7 @@ import { currentSongSec, setLyricSec } from './clock'
 import { setRecogIdle } from './controls/recog_state'
 import { showEmptyTip } from './empty_tip/empty_tip'
 import { link } from './link'
-import { LOOKUP, manualNow, setLockActive, setManual } from './locks'
+import { _plManual, LOOKUP, manualNow, setLockActive, setManual } from './locks'
 import { parseLRC } from './lrc'
 import { lyrics, setLyrics } from './lyric_state'
 
@@ -14,6 +14,7 @@ const LABELS: Record<string, string> = {
   netease: '☁ 网易云',
   manual_netease: '☁ 网易云',
   audd: '🎵 识别',
+  acr: '🎵 识别',
   manual_lrclib: '🎵 识别',
 }
 const labelOf = (source: string) => (source.includes('_auto') ? '🔄 自动' : (LABELS[source] ?? '🔍 手动'))
@@ -30,9 +31,7 @@ export function applyLyrics(message: Omit<LyricsMessage, 'type'>) {
   const plain = timed.length ? [] : lrc.split('\n').flatMap((line) => line.trim() || [])
   const lines = timed.length ? timed : plain.map((text) => ({ time: 0, text }))
   const name = title || '该歌'
-  // A search that finds nothing gives the song back to its locks.
-  if (!lines.length && override?.kind === 'search' && override.cid === LOOKUP && !override.applied)
-    setManual(null)
+  if (!lines.length) endLookup()
   if (!lines.length && lyrics.lines.length) {
     showEmptyTip(`❌ 《${name}》两家歌词库均无收录，当前歌词保持不变`)
     return setStatus(`❌ ${name} 歌词库无收录，当前歌词未变`)
@@ -58,6 +57,11 @@ export function applyLyrics(message: Omit<LyricsMessage, 'type'>) {
     showEmptyTip(`❌ 《${name}》两家歌词库均无收录，可🔍搜歌名或一句歌词`)
     setStatus(`❌ ${name} — 两家歌词库都找不到！可手动🔍搜歌名或一句歌词`)
   }
+}
+
+/** A typed search has found nothing: the song goes back to its locks. */
+export function endLookup() {
+  if (_plManual?.kind === 'search' && _plManual.cid === LOOKUP && !_plManual.applied) setManual(null)
 }
 
 /** No lyric, as for a song that has just begun. */

@@ -54,6 +54,9 @@ function show(rows: OnlineItem[], lib: string, request: number) {
   _plCloudMapDrop()
 }
 
+/** Each library is asked for its list once more. */
+export const askListsAgain = () => _plOnlineOnce.clear()
+
 function forget() {
   _plOnlineOnce.clear()
   _plOnlineList = []

@@ -1,0 +1,80 @@
+import { beforeEach, expect, test } from 'vitest'
+import { setSource } from '../audio/features'
+import { H, startLayout, W } from '../core/layout/layout'
+import { startElement } from '../playback/element'
+import { setItems } from '../playback/list'
+import { setLeftAt } from '../playback/resume'
+import { setLyricSec } from './clock'
+import { drawLyricsFly, startFly } from './fly'
+import { getLyricSprite, SPR_PAD, startGlyphs } from './glyphs'
+import { setLyrics } from './lyric_state'
+
+const song = { name: 'song', size: 1 }
+
+beforeEach(() => {
+  startElement()
+  startLayout()
+  startGlyphs()
+  startFly()
+  setItems([song], 0)
+  setSource('player')
+})
+
+/** The words drawn at a second of the lyric, the farthest first: how tall their letters are, where they stand. */
+function drawnAt(sec: number, lines: [number, string][]) {
+  setLyrics({ lines: lines.map(([time, text]) => ({ time, text })) })
+  setLeftAt(song, sec)
+  setLyricSec(sec)
+  const ctx = document.createElement('canvas').getContext('2d') as CanvasRenderingContext2D
+  const drawn: { text: string; fs: number; py: number; width: number }[] = []
+  const drawImage = (image: CanvasImageSource, _x: number, y: number, width: number, height: number) => {
+    for (const [, text] of lines)
+      for (const bright of [true, false]) {
+        const spr = text ? getLyricSprite(text, bright) : null
+        if (spr?.cv !== image) continue
+        const sc = width / spr.w
+        expect(height / spr.h).toBeCloseTo(sc)
+        drawn.push({ text, fs: sc * spr.glyph, py: y + spr.baseline * sc, width })
+      }
+  }
+  ctx.drawImage = drawImage as typeof ctx.drawImage
+  drawLyricsFly(ctx)
+  return drawn
+}
+
+test('the line that is sung stands large near the lower edge, the next ones behind it', () => {
+  const lines: [number, string][] = [
+    [10, '一'],
+    [13, ''],
+    [15, '二'],
+    [19, '三'],
+  ]
+  const [far, near] = drawnAt(10, lines)
+  expect([far?.text, near?.text]).toEqual(['二', '一'])
+  expect(near?.py).toBeCloseTo(0.88 * H)
+  expect(near?.fs).toBeCloseTo(0.08 * H)
+  expect(far?.fs).toBeLessThan(0.04 * H)
+  expect(drawnAt(3.4, lines)).toEqual([])
+  expect(drawnAt(40, lines)).toEqual([])
+})
+
+test('long lines are shrunk to the picture, and never cover each other', () => {
+  const long = (name: string) => name.repeat(15)
+  const drawn = drawnAt(20, [
+    [19.8, long('前')],
+    [20, long('中')],
+    [20.2, long('后')],
+  ])
+  expect(drawn.map(({ text }) => text[0])).toEqual(['中'])
+  expect(drawn[0]?.width).toBeCloseTo(0.88 * W)
+})
+
+test('what is too wide for a row breaks into even rows, never inside a word', () => {
+  const { cv, lines, w } = getLyricSprite(
+    'the quick brown fox jumps over the lazy dog again and again',
+    false,
+  )
+  expect([lines, cv.width]).toEqual([2, w])
+  expect(getLyricSprite('长'.repeat(45), false).lines).toBe(3)
+  expect(getLyricSprite('短', false).w).toBeLessThan(200 + 2 * SPR_PAD)
+})

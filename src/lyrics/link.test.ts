@@ -1,0 +1,98 @@
+import { beforeEach, expect, test } from 'vitest'
+import { features, setFrame, setSource } from '../audio/features'
+import { startStatus } from '../core/status/status'
+import { startElement } from '../playback/element'
+import { setItems } from '../playback/list'
+import { setLeftAt } from '../playback/resume'
+import { clearLyrics } from './apply'
+import { currentSongSec } from './clock'
+import { recogUI } from './controls/recog_state'
+import { applyServerMessage, link } from './link'
+import { _plManual, LOOKUP, setManual } from './locks'
+import { lyrics, setLyrics } from './lyric_state'
+
+const song = { name: 'song', size: 1 }
+const hear = (message: object) => applyServerMessage({ data: JSON.stringify(message) })
+const status = () => document.getElementById('status')?.textContent
+const notice = () => document.getElementById('lyricsEmptyTip')
+const lyric = { type: 'lyrics', source: 'netease', title: '晴天', artist: '林间', lrc: '[00:01]a\n[00:05]b' }
+
+beforeEach(() => {
+  startStatus()
+  startElement()
+  setSource('system')
+  setItems([song], 0)
+  clearLyrics()
+})
+
+test('frames fill the picture beside the computer’s own sound only, but always set the clock', () => {
+  setFrame(null)
+  hear({ type: 'frame', spectrum: Array(32).fill(0.5), at: 7 })
+  expect([features.sysFrame?.[31], features.sysFrame?.[32], features.sysFrame?.length]).toEqual([0.5, 0, 64])
+  setSource('mic')
+  setFrame(null)
+  hear({ type: 'level', frame: [1], at: 8 })
+  expect([features.sysFrame, link.wsAudioTime]).toEqual([null, 8])
+})
+
+test('lyrics come on screen, at the second that they say or at the server’s', () => {
+  hear({ type: 'frame', at: 3 })
+  hear({ ...lyric, audio_offset_sec: 42 })
+  expect(currentSongSec()).toBeCloseTo(42, 1)
+  expect(status()).toBe('☁ 网易云: 晴天 - 林间 (2 行同步歌词)')
+  hear(lyric)
+  expect(currentSongSec()).toBeCloseTo(3, 1)
+  hear({ ...lyric, lrc: 'one\n\n two ' })
+  expect(lyrics.lines).toEqual([
+    { time: 0, text: 'one' },
+    { time: 0, text: 'two' },
+  ])
+})
+
+test('an empty answer keeps the lyric on screen; without one it suggests a search', () => {
+  hear(lyric)
+  hear({ ...lyric, title: '<b>', lrc: '' })
+  expect([lyrics.title, notice()?.textContent]).toEqual([
+    '晴天',
+    '❌ 《<b>》两家歌词库均无收录，当前歌词保持不变',
+  ])
+  clearLyrics()
+  hear({ ...lyric, lrc: '' })
+  expect(notice()?.textContent).toBe('❌ 《晴天》两家歌词库均无收录，可🔍搜歌名或一句歌词')
+  hear(lyric)
+  expect(notice()?.hidden).toBe(true)
+})
+
+test('what the user looked for is not replaced automatically, and goes on where the old lyric stood', () => {
+  setSource('player')
+  setLeftAt(song, 60)
+  hear({ ...lyric, audio_offset_sec: 60 })
+  setLyrics({ userOffsetSec: -3.5 })
+  setManual({ kind: 'search', cid: LOOKUP, anchorTime: 60, anchorLyricSec: 60 })
+  hear({ ...lyric, source: 'acr_auto', title: 'other' })
+  expect(lyrics.title).toBe('晴天')
+  setLeftAt(song, 62)
+  hear({ ...lyric, title: 'found' })
+  expect([lyrics.title, currentSongSec()]).toEqual(['found', 58.5])
+
+  // Without an answer the song's locks take over again.
+  setManual({ kind: 'search', cid: LOOKUP, anchorTime: 62, anchorLyricSec: 58.5 })
+  hear({ type: 'recognize_failed', msg: 'x' })
+  expect([_plManual, currentSongSec()]).toEqual([null, 58.5])
+})
+
+test.each<[object, string, string]>([
+  [{ type: 'recognize_started' }, 'busy', '🔎 正在识别……（约 6 秒）'],
+  [{ type: 'auto_lock_failed', fail_count: 2, msg: 'x' }, 'idle', '⚠ 自动扫描未识别（2/3）: x'],
+  [{ type: 'recognize_started', msg: 'y' }, 'idle', '🔎 y'],
+  [{ type: 'recognize_unverified' }, 'idle', '🛡 识别结果置信度低，未自动采用'],
+])('%j', (message, mode, text) => {
+  hear(message)
+  expect([recogUI.mode, status()]).toEqual([mode, text])
+})
+
+test('odd messages are dropped', () => {
+  for (const data of [new ArrayBuffer(2), '{', 'null', '{"type":"toString"}', '{"type":"lyrics","lrc":5}'])
+    applyServerMessage({ data })
+  expect(lyrics.lines).toEqual([])
+})

@@ -6,7 +6,8 @@ import { _onlineBaseReady } from '../online/bases'
 import { _onlineUrlFor } from '../online/channels'
 import { _plItems, type PlaylistItem } from '../playback/list'
 import { playOn } from '../playback/play'
-import { playRequest } from '../playback/request'
+import { type PlayRequest, playRequest, stillWanted } from '../playback/request'
+import { _plNext } from '../playback/transport'
 import { _BIG_LOCAL_MIN, _plBigSize } from './big_files'
 import { _lfStore, isWholeMeta } from './big_store'
 import { _lfMetaKey, _lfSegKey, chunkLength } from './chunks'
@@ -52,7 +53,7 @@ export async function _plHydrateIdb(i: number) {
     return
   }
   const why = found === 'empty' ? '⚠️ 本机文件是 0 字节（数据已损坏）' : '⚠️ 本机文件已不存在'
-  if (found !== 'ready' && !(await elsewhere(item, key, 'idb empty', why))) return
+  if (found !== 'ready' && !(await elsewhere(item, key, 'idb empty', why))) return passOver(request)
   playOn(item, request)
   if (big && item.file && Policy.bigFile === 'sw-stream') void toChunks(item, key, item.file)
 }
@@ -86,9 +87,14 @@ export async function _plHydrateLf(i: number) {
     _bc(`hydrate lf size=${file.size}`)
   } else {
     item.lfKey = ''
-    if (!(await elsewhere(item, key, 'lf missing', '⚠️ 本机数据已损坏（分块缺失）'))) return
+    if (!(await elsewhere(item, key, 'lf missing', '⚠️ 本机数据已损坏（分块缺失）'))) return passOver(request)
   }
   playOn(item, request)
+}
+
+/** The song before ended and this one is nowhere: the music goes on with the next. */
+function passOver(request: PlayRequest) {
+  if (request.auto && stillWanted(request)) _plNext()
 }
 
 /** The bytes are gone. A song of a library streams from there; any other can only be imported again. */

@@ -1,0 +1,240 @@
+import type { LyricCandidate } from '../../../protocol/recognition'
+import { features } from '../../audio/features'
+import { hooks } from '../../core/hooks'
+import { copyOf, part } from '../../core/markup'
+import { setStatus } from '../../core/status/status'
+import { leFmt } from '../../core/text'
+import { songChanging } from '../../playback/events'
+import { _plKey, currentItem } from '../../playback/list'
+import { applyLyrics } from '../apply'
+import { currentSongSec } from '../clock'
+import { hasLink, lyricChoice, sendToLink } from '../link'
+import { _plPlayLock, _plPlaySearch } from '../lock_monitor'
+import { _plLockActive, _plLocks, dropSnapshot, type LockSegment, manualNow } from '../locks'
+import { lyrics, setLyrics } from '../lyric_state'
+
+export type { LyricCandidate }
+
+/** The lyrics that were found for a song, to choose from. */
+export interface LyricMatch {
+  /** The desktop program's name for the list; empty when it came over HTTP. */
+  token: string
+  cands: LyricCandidate[]
+  /** The version picked last, at first the recommended one. */
+  selCid: string | null
+  songTitle: string
+  songArtist: string
+}
+const none = (): LyricMatch => ({ token: '', cands: [], selCid: null, songTitle: '', songArtist: '' })
+export let _match = none()
+
+export function setMatch(match: LyricMatch) {
+  _match = match
+  part('#matchVersionBtn').hidden = !match.cands.length
+  renderVersionSelect()
+}
+
+const LOCK = 'lock'
+/** A longer name is cut, in characters. */
+const NAME_MAX = 22
+
+/** The one lock that the list shows: the one on screen. */
+function shownLock(): LockSegment | null {
+  const override = manualNow()
+  if (override) return override.kind === 'lock' ? override.seg : null
+  return _plLockActive
+}
+
+function selected() {
+  const override = manualNow()
+  if (override) return override.kind === 'lock' ? LOCK : override.cid
+  if (_plLockActive) return LOCK
+  // Beside other sound than the player's nothing but the last pick tells.
+  return features.source === 'player' ? null : _match.selCid
+}
+
+/** What the list would show now. */
+function _vselectSig() {
+  const lock = shownLock()
+  return JSON.stringify([lock && [lock.title, lock.start, lock.end], _match.cands, selected()])
+}
+let _vselSigLast = ''
+
+/** Draws the list anew when it would show something else. */
+export const versionsTick = () => void (_vselectSig() !== _vselSigLast && renderVersionSelect())
+
+export function renderVersionSelect() {
+  const list = part('#versionDropdown')
+  const focused =
+    list.contains(document.activeElement) && (document.activeElement as HTMLElement).dataset.value
+  list.textContent = ''
+  const lock = shownLock()
+  const chosen = selected()
+  let label = '选择歌词'
+
+  const group = (heading: string, entries: { value: string; text: string }[]) => {
+    if (!entries.length) return
+    const el = copyOf('versionMarkup', '.version-group')
+    el.setAttribute('aria-label', heading)
+    part('small', el).textContent = heading
+    for (const { value, text } of entries) {
+      const item = copyOf('versionMarkup', '.version-item')
+      item.dataset.value = value
+      part('span', item).textContent = text
+      item.setAttribute('aria-checked', String(value === chosen))
+      if (value === chosen) label = text
+      item.onclick = () => _vsPick(value)
+      el.append(item)
+    }
+    list.append(el)
+  }
+  const range = lock && ` [🔒 ${leFmt(lock.start)}→${leFmt(lock.end)}]`
+  group('🔒 当前播放', lock ? [{ value: LOCK, text: (lock.title || '锁定歌词') + range }] : [])
+  group(
+    '🔍 搜索到的歌词版本',
+    _match.cands.map((candidate, i) => ({ value: String(candidate.cid), text: entryText(candidate, i) })),
+  )
+
+  const labelEl = part('#versionLabel')
+  labelEl.textContent = labelEl.title = label
+  part('#versionRow').hidden = !list.children.length
+  if (!list.children.length) close()
+  if (focused) list.querySelector<HTMLElement>(`[data-value="${CSS.escape(focused)}"]`)?.focus()
+  _vselSigLast = _vselectSig()
+}
+
+function entryText({ title, artist, source, duration, recommended }: LyricCandidate, i: number) {
+  const name = `${title || ''}${artist ? ` - ${artist}` : ''}`
+  const short = name.length > NAME_MAX ? `${name.slice(0, NAME_MAX - 1)}…` : name
+  const length = duration ? ` ${fmtMatchDur(duration)}` : ''
+  return `${i + 1}. ${short || '?'} [${matchSrcName(source)}${length}${recommended ? ' 推荐' : ''}]`
+}
+
+const fmtMatchDur = (sec: number) => {
+  const s = Math.max(0, Math.round(Number(sec) || 0))
+  return `${Math.floor(s / 60)}:${String(s % 60).padStart(2, '0')}`
+}
+const matchSrcName = (source: string) => (source === 'netease' ? '网易云' : 'LRCLib')
+
+const candidateOf = (cid: unknown) => _match.cands.find((candidate) => String(candidate.cid) === String(cid))
+
+function _vsPick(value: string) {
+  close()
+  const lock = value === LOCK ? shownLock() : null
+  const candidate = candidateOf(value)
+  if (lock) _plPlayLock(lock)
+  else if (candidate) _plPlaySearch(candidate)
+  else setStatus('⚠ 该版本不可用')
+}
+
+/** Puts a version on screen, at the place where the old one stands. False when that failed, which it says. */
+export function pickVersion(cid: string | number): boolean {
+  const candidate = candidateOf(cid)
+  const { token } = _match
+  const isHere = !token && !!candidate?.lrc
+  if (!candidate || (!isHere && !hasLink())) {
+    setStatus('⚠ 该版本不可用')
+    return false
+  }
+  // The desktop program answers a pick from its own list with the lyric.
+  if (!isHere && !sendToLink({ type: 'pick_candidate', token, cid: String(cid) })) {
+    setStatus('⚠ 未连上音频服务')
+    return false
+  }
+  _match.selCid = String(cid)
+  renderVersionSelect()
+  if (isHere) {
+    const { source, title, artist, lrc } = candidate
+    applyLyrics({ source, title, artist, lrc, audio_offset_sec: currentSongSec() })
+  }
+  return true
+}
+
+/** The next version; where there is only one, a search for more. */
+function _onMatchVersionClick() {
+  const { cands, selCid, songTitle } = _match
+  const next = cands[(cands.findIndex(({ cid }) => String(cid) === selCid) + 1) % cands.length]
+  if (!next) return setStatus('⚠ 当前没有其他歌词版本')
+  if (cands.length > 1) return _plPlaySearch(next)
+  const title = lyrics.title || songTitle
+  if (!title) return setStatus('⚠ 缺少歌名，无法重新搜索')
+  if (!hasLink()) hooks.cloudSearch?.(title)
+  else if (!sendToLink({ type: 'expand_lyric_pool', title })) return setStatus('⚠ 未连上音频服务')
+  setStatus(`🔎 只有一个版本，正在按歌名「${title}」重新搜索……`)
+}
+
+/** Takes the recognised lyric away. The song's locked stretches keep theirs. */
+function _plClearLrc() {
+  const item = currentItem()
+  setLyrics({ lines: [], title: '', artist: '', source: 'cleared' })
+  if (item) {
+    const key = _plKey(item)
+    dropSnapshot(key)
+    // A record that was saved here stays as an empty one, newer than what other devices may still have.
+    const record = _plLocks.get(key)
+    if (record && !record.segments.length && record.updatedAt) record.updatedAt = Date.now()
+  }
+  setMatch(none())
+  part('#versionRow').hidden = true
+  setStatus('已清除该歌曲的识别歌词（锁定的歌词篇不受影响）')
+}
+
+// The list is open while this holds what ends it.
+let opened: AbortController | null = null
+
+function open() {
+  const row = part('#versionRow')
+  const list = part('#versionDropdown')
+  opened = new AbortController()
+  list.hidden = false
+  part('#versionToggle').setAttribute('aria-expanded', 'true')
+  const items = () => [...list.querySelectorAll<HTMLElement>('.version-item')]
+  ;(items().find((item) => item.ariaChecked === 'true') ?? items()[0])?.focus()
+
+  const { signal } = opened
+  const away = (e: Event) => {
+    const path = e.composedPath()
+    if (!path.includes(row) && !path.includes(list)) close()
+  }
+  document.addEventListener('click', away, { capture: true, signal })
+  const onKey = (e: KeyboardEvent) => {
+    const all = items()
+    const at = all.indexOf(document.activeElement as HTMLElement)
+    const to = { ArrowDown: at + 1, ArrowUp: at - 1 + all.length, Home: 0, End: all.length - 1 }[e.key]
+    if (e.key === 'Escape') close()
+    else if (to !== undefined) all[to % all.length]?.focus()
+    else return
+    e.preventDefault()
+    e.stopPropagation()
+  }
+  list.addEventListener('keydown', onKey, { signal })
+}
+
+function close() {
+  const list = part('#versionDropdown')
+  const toggle = part('#versionToggle')
+  opened?.abort()
+  opened = null
+  if (list.contains(document.activeElement)) toggle.focus({ preventScroll: true })
+  list.hidden = true
+  toggle.setAttribute('aria-expanded', 'false')
+}
+
+export function startVersions() {
+  part('#matchVersionBtn').onclick = _onMatchVersionClick
+  part('#versionRow').onclick = (e) => {
+    if (part('#clearLrcBtn').contains(e.target as Node)) _plClearLrc()
+    else if (opened) close()
+    else open()
+  }
+  lyricChoice.on(({ token = '', candidates, recommended_cid, title = '', artist = '' }) =>
+    setMatch({
+      token,
+      cands: Array.isArray(candidates) ? candidates : [],
+      selCid: recommended_cid === undefined ? null : String(recommended_cid),
+      songTitle: title,
+      songArtist: artist,
+    }),
+  )
+  songChanging.on(() => setMatch(none()))
+}

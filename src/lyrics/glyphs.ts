@@ -150,7 +150,9 @@ function breakRows(pen: CanvasRenderingContext2D, text: string): string[] {
   let [row, used] = ['', 0]
   for (const piece of text.match(PIECES) ?? []) {
     const more = widthOf(piece)
-    if (row && used + more > width / count && rows.length < count - 1) {
+    // A word goes where most of it fits.
+    const needed = piece.length > 2 ? more / 2 : more
+    if (row && used + needed > width / count && rows.length < count - 1) {
       rows.push(row)
       ;[row, used] = ['', 0]
       if (!piece.trim()) continue

@@ -42,16 +42,16 @@ if (isTv(navigator)) {
     report(`❌ Promise 崩了！\n\n${reason?.message ?? reason}`),
   )
   setTimeout(() => {
+    if ((window as { _zvLoaded?: boolean })._zvLoaded) return
     if (!window.ZV_PLATFORM?.isCar && !document.getElementById('zvTvDbg')) {
       const box = document.createElement('div')
       box.id = 'zvTvDbg'
       box.textContent = '⏳ 加载中...'
       document.body.appendChild(box)
     }
-    if (!(window as { _zvLoaded?: boolean })._zvLoaded)
-      report(
-        '❌ QiravoDJ JS 加载失败！\n\nzvLoaded=false\n\n你的电视浏览器（TV Bro）可能版本太老，\n不支持新版 JS 语法。\n\n' +
-          `试试用电脑浏览器访问\n${PUBLIC_ENTRY}\n看是否正常。`,
-      )
+    report(
+      '❌ QiravoDJ JS 加载失败！\n\nzvLoaded=false\n\n你的电视浏览器（TV Bro）可能版本太老，\n不支持新版 JS 语法。\n\n' +
+        `试试用电脑浏览器访问\n${PUBLIC_ENTRY}\n看是否正常。`,
+    )
   }, LATE_MS)
 }

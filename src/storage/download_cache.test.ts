@@ -35,7 +35,7 @@ beforeEach(async () => {
   setItems([], -1)
   // Retries come at once.
   vi.spyOn(window, 'setTimeout').mockImplementation(((work: () => void, ms = 0) =>
-    realTimeout(work, ms > 10_000 ? 0 : ms)) as typeof setTimeout)
+    realTimeout(work, ms === 12_000 ? 0 : ms)) as typeof setTimeout)
   vi.spyOn(window, 'fetch').mockImplementation(async (url, init) => {
     if (url !== URL_ && !String(url).includes('/online/file')) return new Response(null, { status: 404 })
     const range = new Headers(init?.headers).get('range')

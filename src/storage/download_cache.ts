@@ -25,6 +25,8 @@ const _PL_BIG_LIMIT = 48 * 1024 ** 2
 export const _PL_RETRY_MAX = 4
 const _PL_RETRY_DELAY = 12_000
 const YIELD_MS = 800
+/** Phones lose their line without a word: the request would wait for ever. */
+const SILENCE_MS = 45_000
 /** Tags at the end may be missing. */
 const SPARE = 1024
 const PAINT_CHUNKS = 8
@@ -60,6 +62,13 @@ const downloads = new Map<string, Download>()
 
 const megabytes = (bytes: number) => Math.round(bytes / 1024 ** 2)
 const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+async function inTime<T>(work: Promise<T>): Promise<T> {
+  let timer = 0
+  const silence = new Promise<never>((_, reject) => {
+    timer = window.setTimeout(() => reject(new Error('silence')), SILENCE_MS)
+  })
+  return Promise.race([work, silence]).finally(() => clearTimeout(timer))
+}
 const isPhone = () => matchMedia('(pointer: coarse)').matches
 /** Too much for a phone's memory. */
 export const tooBigToJoin = (bytes: number) => bytes > _PL_BIG_LIMIT && isPhone()
@@ -163,7 +172,11 @@ async function fetchChunks(d: Download, from: number): Promise<number | null> {
   await turn()
   const headers: HeadersInit = from ? { Range: `bytes=${from}-` } : {}
   // Kept out of the browser's cache: there it would lie a second time, and hold up the player's own request.
-  const reply = await fetch(url, { headers, cache: 'no-store', signal })
+  const request = fetch(url, { headers, cache: 'no-store', signal })
+  const reply = await inTime(request).catch((error) => {
+    request.then((late) => late.body?.cancel()).catch(() => {})
+    throw error
+  })
   if (!reply.ok || !fits(reply, from, size)) {
     console.warn('[cloud] 下载失败 HTTP', reply.status, name)
     const why = whyHttp(reply.ok ? 400 : reply.status)
@@ -205,8 +218,9 @@ async function fetchChunks(d: Download, from: number): Promise<number | null> {
     await turn()
     let piece: Uint8Array | undefined
     try {
-      piece = (await reader.read()).value
+      piece = (await inTime(reader.read())).value
     } catch (error) {
+      void reader.cancel().catch(() => {})
       signal.throwIfAborted()
       if (!idle) throw error
       return fetchChunks(d, done)

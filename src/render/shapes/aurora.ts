@@ -1,6 +1,6 @@
 import { H, W } from '../../core/layout/layout'
 import { _LITE_GFX } from '../../core/platform/platform'
-import { hsla } from '../../core/text'
+import { hsla, lerp } from '../../core/text'
 import { ctx } from '../loop'
 import { _wvBin, disc, glowDisc, TURN, type Wave } from './wave'
 
@@ -8,6 +8,13 @@ const RIBBONS = _LITE_GFX ? 3 : 5
 const STRANDS = _LITE_GFX ? 3 : 5
 const DUST = _LITE_GFX ? 16 : 34
 const SLICES = 24
+const lifts = new Float32Array(SLICES)
+/** How far the spectrum lifts a place, 0 to 1 from the left: evenly from one slice to the next. */
+function liftAt(share: number) {
+  const at = Math.min(SLICES - 1, SLICES * share)
+  const lift = lifts[Math.floor(at)] as number
+  return lerp(lift, lifts[Math.floor(at) + 1] ?? lift, at % 1)
+}
 
 /** Curtains of light that the bands lift, an orb that breathes, and dust that glitters with the treble. */
 export function drawAurora({ hue: base, bass, treble, gate, sec }: Wave) {
@@ -15,6 +22,7 @@ export function drawAurora({ hue: base, bass, treble, gate, sec }: Wave) {
   ctx.globalCompositeOperation = 'lighter'
   ctx.lineCap = 'round'
   const step = Math.max(14, W / 54)
+  for (let i = 0; i < SLICES; i++) lifts[i] = gate * _wvBin(i, SLICES)
 
   for (let k = 0; k < RIBBONS; k++) {
     const hue = base + 38 * k
@@ -41,8 +49,7 @@ export function drawAurora({ hue: base, bass, treble, gate, sec }: Wave) {
       ctx.globalAlpha = 0.55 + 0.45 * weight
       ctx.lineWidth = H * (0.0055 + 0.0035 * j)
       along((u) => {
-        const v = gate * _wvBin(Math.min(SLICES - 1, Math.floor(SLICES * u)), SLICES)
-        return curtain(u) + off * 0.013 * H + (v - 0.35) * 0.05 * H * weight
+        return curtain(u) + off * 0.013 * H + (liftAt(u) - 0.35) * 0.05 * H * weight
       })
     }
     ctx.globalAlpha = 0.2

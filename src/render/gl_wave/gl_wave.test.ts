@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
 import { features } from '../../audio/features'
 import { _SPEC_DEFAULT, _specCfg } from '../../audio/spectrum_config'
 import { setSpectrumOn } from '../../audio/spectrum_state'
@@ -11,7 +12,8 @@ import { startGlWave } from './gl_wave'
 
 // One test: the layer keeps its canvas for as long as the page lives.
 let clock = 1000
-beforeEach(() => {
+beforeEach(async () => {
+  await page.viewport(240, 160) // WebGL is slow without a graphics processor
   vi.stubGlobal('requestAnimationFrame', () => 0)
   vi.spyOn(performance, 'now').mockImplementation(() => clock)
   Object.assign(_specCfg, _SPEC_DEFAULT)
@@ -23,7 +25,8 @@ beforeEach(() => {
   setSpectrumOn(true)
   features.sysFrame = new Float32Array(64).fill(0.6)
 })
-afterEach(() => {
+afterEach(async () => {
+  await page.viewport(390, 844)
   vi.unstubAllGlobals()
   vi.restoreAllMocks()
 })
@@ -42,22 +45,27 @@ function drawn() {
   const { width, height } = layer()
   const pixels = new Uint8Array(width * height * 4)
   gl.readPixels(0, 0, width, height, gl.RGBA, gl.UNSIGNED_BYTE, pixels)
-  const flat = foreground?.ctx.getImageData(0, 0, W, foreground.canvas.height).data ?? []
-  const lit = (data: ArrayLike<number>) => Array.from(data).some((value, i) => i % 4 !== 3 && value > 120)
+  const flat = foreground?.ctx.getImageData(0, 0, W, foreground.canvas.height).data ?? pixels
+  const lit = (data: Uint8Array | Uint8ClampedArray) => data.some((value, i) => i % 4 !== 3 && value > 120)
   return { layer: layer().style.display !== 'none' && lit(pixels), flat: lit(flat) }
 }
 
-test('the wave goes on in 2D while the graphics processor is gone, and comes back with it', async () => {
-  frames(30)
+test('the wave goes on in 2D while the graphics processor is gone, and comes back with it', {
+  timeout: 30_000,
+}, async () => {
+  frames(10)
   expect(drawn()).toEqual({ layer: true, flat: false })
   const state = part('#specGpuVal')
   const loss = layer().getContext('webgl')?.getExtension('WEBGL_lose_context')
 
+  // It can be restored once everyone has heard of the loss.
+  const lost = new Promise((told) => layer().addEventListener('webglcontextlost', () => setTimeout(told)))
   loss?.loseContext()
   expect(drawn()).toEqual({ layer: false, flat: true }) // the very next frame
-  await expect.poll(() => state.textContent).toBe('已回退 · 2D')
+  expect(state.textContent).toBe('已回退 · 2D')
+  await lost
   loss?.restoreContext()
-  await expect.poll(() => state.textContent).toBe('GPU · 省电')
+  await expect.poll(() => state.textContent, { timeout: 10_000 }).toBe('GPU · 省电')
   expect(drawn()).toEqual({ layer: true, flat: false })
 
   part('#specGpuBtn').click()

@@ -89,6 +89,7 @@ function die(why: unknown) {
   dead = true
   gpu = null
   show(false)
+  _renderSpecGpuBtn()
 }
 
 /** The graphics processor, made ready once; null where there is none. */
@@ -105,7 +106,6 @@ export function _fxInit() {
     canvas.addEventListener('webglcontextlost', (e) => {
       e.preventDefault() // else it never comes back
       die('context lost')
-      _renderSpecGpuBtn()
     })
     canvas.addEventListener('webglcontextrestored', () => {
       rebuild()
@@ -149,14 +149,11 @@ function paint(to: Gpu) {
   to.blend(gl.SRC_ALPHA)
   to.draw(glow)
   to.blend(null)
-  // A wide blur of few readings shows single copies of the line, unless a narrow one has softened it.
-  const wide = Math.max(0.6, 0.16 * mirrorGlow())
-  for (const step of [wide / 3, wide]) {
-    to.onto(spare, width, height)
-    to.blur(fresh, step / width, 0)
-    to.onto(fresh, width, height)
-    to.blur(spare, 0, step / height)
-  }
+  const step = Math.max(0.6, 0.08 * mirrorGlow())
+  to.onto(spare, width, height)
+  to.blur(fresh, step / width, 0)
+  to.onto(fresh, width, height)
+  to.blur(spare, 0, step / height)
 
   to.onto(now, width, height)
   to.copy(before, TRAIL)

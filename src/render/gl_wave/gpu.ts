@@ -66,7 +66,7 @@ export function makeGpu(canvas: HTMLCanvasElement) {
   return {
     gl,
     canvas,
-    /** The glow of the frames before and of this one, of this one alone, and one more to blur it. All half as wide and
+    /** The glow of the frames before and of this one, of this one alone, and one more to blur it. All a quarter as wide and
      *  high as the canvas. */
     targets: [] as Target[],
     width: 0,
@@ -160,7 +160,7 @@ export function _fxResize(gpu: Gpu) {
     gl.deleteFramebuffer(buffer)
     gl.deleteTexture(texture)
   }
-  gpu.width = Math.max(1, width >> 1)
-  gpu.height = Math.max(1, height >> 1)
+  gpu.width = Math.max(1, width >> 2)
+  gpu.height = Math.max(1, height >> 2)
   gpu.targets = Array.from({ length: 4 }, () => target(gl, gpu.width, gpu.height))
 }

@@ -11,9 +11,9 @@ import { drawShape } from './shapes'
 
 /** The small surface's pixels for one of the screen, along each side. */
 const SCALE = 0.5
-/** What each frame takes from the light of those before, in parts of 255, for each pixel of a square of four. Evenly
- *  shared, 0.16 would leave the last light for ever: 3 less 16 % is rounded to 3 again. */
-const FADE = [68, 32, 32, 32]
+/** What each frame takes from the light of those before. A little less, and dim light would never fade: 3 parts of 255
+ *  less 16 % are rounded to 3 again. */
+const FADE = 'rgba(0,0,0,0.17)'
 /** Shapes that are nothing but soft light: a glow on top would burn them out. */
 const SOFT: ReadonlySet<string> = new Set(['aurora', 'oil', 'cover-particles'])
 /** Frames of silence after which nothing is left of it. */
@@ -22,9 +22,8 @@ const FADED = 45
 /** A shadow's blur is given in pixels, whatever the scale: shapes multiply it by this. */
 export let _shapeScale = 1
 let quiet = 0
-let fade: CanvasPattern | null = null
-let turn = 0
 let last = 0
+let drawn = ''
 
 export function _glowAccum() {
   const { shape } = _specCfg
@@ -32,9 +31,10 @@ export function _glowAccum() {
   const sounds = _spectrumOn && features.bass + features.mid + features.treble >= 0.004
   quiet = sounds ? 0 : quiet + 1
   if (quiet > FADED) return
-  // Light from before a pause would flash up.
-  if (t - last > 0.2) glow.ctx.clearRect(0, 0, W, H)
+  // Light from before a pause would flash up, and that of another shape leave a shadow.
+  if (t - last > 0.2 || shape !== drawn) glow.ctx.clearRect(0, 0, W, H)
   last = t
+  drawn = shape
   _shapeScale = SCALE
   try {
     drawOn(glow.ctx, addShape)
@@ -47,28 +47,13 @@ export function _glowAccum() {
   ctx.restore()
 }
 
-function fadePattern() {
-  const tile = new ImageData(2, 2)
-  FADE.forEach((alpha, i) => {
-    tile.data[i * 4 + 3] = alpha
-  })
-  const canvas = document.createElement('canvas')
-  canvas.width = canvas.height = 2
-  canvas.getContext('2d')?.putImageData(tile, 0, 0)
-  return ctx.createPattern(canvas, 'repeat')
-}
-
 function addShape() {
-  fade ??= fadePattern()
-  turn = (turn + 1) % 4
-  const [x, y] = [turn & 1, turn >> 1]
-  ctx.setTransform(1, 0, 0, 1, -x, -y)
+  ctx.setTransform(SCALE * DPR, 0, 0, SCALE * DPR, 0, 0)
   ctx.globalAlpha = 1
   ctx.shadowBlur = 0
   ctx.globalCompositeOperation = 'destination-out'
-  ctx.fillStyle = fade as CanvasPattern
-  ctx.fillRect(x, y, glow.canvas.width, glow.canvas.height)
+  ctx.fillStyle = FADE
+  ctx.fillRect(0, 0, W, H)
   ctx.globalCompositeOperation = 'source-over'
-  ctx.setTransform(SCALE * DPR, 0, 0, SCALE * DPR, 0, 0)
   drawShape()
 }

@@ -109,6 +109,7 @@ test('curves of older versions, damaged ones and too few bands', () => {
 test('the user has at most 20 curves, under any name', () => {
   for (let i = 0; i < 21; i++) _eqMinePut(`曲线${i}`, [i / 2])
   expect(_eqMineNames()).toHaveLength(20)
+  expect(_eqMineNames()).toContain('曲线20')
   _eqMinePut('__proto__', [7])
   expect(_eqMineApply('__proto__')).toBe(true)
   expect(_eqGains()[0]).toBe(7)

@@ -261,12 +261,14 @@ export function _eqMineDel(name: string): boolean {
   return true
 }
 
+const savedAt = (name: string) => number(_eqMine[name]?.ts)
 /** Newest first. */
 export function _eqMineNames(): string[] {
-  return Object.keys(_eqMine).sort((a, b) => number(_eqMine[b]?.ts) - number(_eqMine[a]?.ts))
+  return Object.keys(_eqMine).sort((a, b) => savedAt(b) - savedAt(a))
 }
 
 export function _eqMineSave() {
-  for (const name of _eqMineNames().slice(MOST_SAVED)) delete _eqMine[name]
+  const oldestFirst = Object.keys(_eqMine).sort((a, b) => savedAt(a) - savedAt(b))
+  for (const name of oldestFirst.slice(0, -MOST_SAVED)) delete _eqMine[name]
   storeJson(MINE, _eqMine)
 }

@@ -9,7 +9,7 @@ import { _bsZero, browserAnalyseFrame } from './band_pipeline'
 import { _plEnsureRealtime, _rt, _rtSoundAlive } from './chain'
 import { _ctxRunning, analyser } from './context'
 import { FFT_BINS, features, type SpectrumFrame, setFrame } from './features'
-import { _micCbCount, _micRefreshSoft } from './microphone'
+import { _micCbCount, _micRefreshSoft, micOpening } from './microphone'
 import { _avOffSec } from './spectrum_config'
 import {
   contextState,
@@ -40,9 +40,7 @@ const NOTE_MS = 5000
 const BASS_BANDS = 8
 
 export function startFrameSource() {
-  pageShown.on(() => {
-    chainSilence.last = 0
-  })
+  pageShown.on(forgetSilence)
   requestAnimationFrame(pullFrame)
 }
 
@@ -71,9 +69,12 @@ function lasts(watch: { ms: number; last: number }, still: boolean): number {
 
 const chainSilence = stopwatch()
 let chainSilenceTold = false
+function forgetSilence() {
+  chainSilence.ms = chainSilence.last = 0
+}
 /** The user chose another source: the notice may come again. */
 export function resetSilenceNotice() {
-  chainSilence.ms = chainSilence.last = 0
+  forgetSilence()
   chainSilenceTold = false
 }
 
@@ -85,6 +86,7 @@ function fromPlayer() {
   // The capture grows with the song, whether a wave is drawn or not.
   const captured = playing && _specSrc === 'rt' ? _rtCapture(null) : null
   if (captured && _spectrumOn && _plRealTimeLabel) watchChain()
+  else forgetSilence() // a pause tells nothing about the chain
   const frame = playing ? playerFrame(captured) : _bsZero
   setFrame(frame)
   beat(frame)
@@ -147,14 +149,15 @@ function fromMicrophone() {
   const frame = browserAnalyseFrame()
   setFrame(frame)
 
-  const stalled = _micCbCount === heard
+  // While the user is asked for the microphone, nothing can arrive.
+  const stalled = _micCbCount === heard && !micOpening
   heard = _micCbCount
   if (lasts(micStall, stalled) > MIC_STALLED_MS) {
     micStall.ms = 0
     _micRefreshSoft()
   }
 
-  let silent = true
+  let silent = !micOpening
   for (let i = 0; i < FFT_BINS && silent; i++) silent = !frame[i]
   if (!silent) micSilenceTold = false
   if (lasts(micSilence, silent) > MIC_SILENT_MS && !micSilenceTold) {

@@ -3,6 +3,7 @@ import { setStatus } from '../core/status/status'
 import { store, storedFlag, storedJson, storeFlag, storeJson } from '../core/store'
 import { clamp } from '../core/text'
 import { _plAudioEl } from '../playback/element'
+import { songStarted } from '../playback/events'
 import { _plKey, currentItem } from '../playback/list'
 import { _rt, chainBuilt } from './chain'
 
@@ -161,7 +162,9 @@ function startNorm() {
     if (on && _rt) measure(_rt.an)
   }
   setInterval(tick, TICK_MS)
+  // At once, or the song would be heard to jump to its gain.
   chainBuilt.on(tick)
+  songStarted.on(tick)
 }
 
 function setNorm(value: boolean) {

@@ -18,6 +18,8 @@ const REFRESH_MS = 10_000
 
 /** The open microphone, or none. */
 export let micStream: MediaStream | null = null
+/** The browser asks the user for it, which may take long. */
+export let micOpening = false
 /** What records: on the audio thread, or on the page's own where worklets are missing. */
 export let _micNode: AudioWorkletNode | null = null
 export let _micProc: ScriptProcessorNode | null = null
@@ -45,10 +47,15 @@ export async function startMicModeAsync(quiet: boolean): Promise<MediaStream> {
     throw new Error('no microphone')
   }
   ensureAudioCtx() // asks it to run while the user's gesture still counts
-  const stream = await navigator.mediaDevices.getUserMedia({
-    audio: { echoCancellation: false, noiseSuppression: false, autoGainControl: false },
-    video: false,
-  })
+  micOpening = true
+  const stream = await navigator.mediaDevices
+    .getUserMedia({
+      audio: { echoCancellation: false, noiseSuppression: false, autoGainControl: false },
+      video: false,
+    })
+    .finally(() => {
+      if (mine === turn) micOpening = false
+    })
   if (mine !== turn) {
     stop(stream)
     throw CLOSED
@@ -139,6 +146,7 @@ export function startMicMode() {
 /** Closes the microphone, also one that is still being opened. */
 export function stopAudio() {
   turn++
+  micOpening = false
   if (!micStream) return
   stop(micStream)
   for (const node of [...nodes, _micNode, _micProc]) node?.disconnect()

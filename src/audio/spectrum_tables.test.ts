@@ -28,6 +28,7 @@ beforeEach(async () => {
   asked = []
   meta = () => Response.json({ ok: true, n: N, fps: FPS })
   vi.spyOn(window, 'fetch').mockImplementation(async (url, options) => {
+    if (!String(url).includes('/api/online/spectrum?')) return Response.error() // where the libraries are
     if (String(url).includes('meta=1')) return meta()
     const range = new Headers(options?.headers).get('Range') ?? ''
     const [from = 0, to = 0] = range.replace('bytes=', '').split('-').map(Number)

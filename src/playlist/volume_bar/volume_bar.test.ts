@@ -18,7 +18,7 @@ test('slider, wheel and mute button follow the volume and set it', () => {
     slider.dispatchEvent(new WheelEvent('wheel', { cancelable: true, ...turn }))
 
   expect(shown()).toEqual(['99', '99%', 'false'])
-  wheel({ deltaY: -1, shiftKey: true })
+  wheel({ deltaX: -1, shiftKey: true }) // as browsers send an upward turn
   expect(shown()).toEqual(['100', '100%', 'false'])
   wheel({ deltaY: 1 })
   wheel({ deltaY: 1, ctrlKey: true })

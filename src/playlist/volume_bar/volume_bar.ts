@@ -39,7 +39,9 @@ export function startVolumeBar() {
       if (e.ctrlKey) return // zooms the page
       e.preventDefault()
       const step = e.shiftKey ? 10 : 2
-      set(clamp(Math.round(slider.valueAsNumber) + (e.deltaY < 0 ? step : -step), 0, 100))
+      // With Shift, browsers report the same turn as a horizontal one.
+      const turn = e.deltaY || (e.shiftKey ? e.deltaX : 0)
+      set(clamp(Math.round(slider.valueAsNumber) + (turn < 0 ? step : -step), 0, 100))
     },
     { passive: false },
   )

@@ -14,6 +14,7 @@ import {
 import { isRecord } from '../core/text'
 import { listChanged } from '../playback/events'
 import { _plLikedKeys, _plRecentKeys } from '../playback/favourites'
+import { _plCloudMapDrop } from './cloud_rows'
 import { _plOnlineAfterLogin, _plOnlineAfterLogout } from './online_list'
 
 // The player works without an account. One opens the official library, codes of other libraries and uploads, and
@@ -50,6 +51,7 @@ export function _accReflect() {
 
 function changed() {
   accountChanged()
+  _plCloudMapDrop()
   listChanged() // which songs can play
 }
 

@@ -37,3 +37,10 @@ test('work that fails stores none of what it had begun', async () => {
   await expect(write).rejects.toThrow('broken')
   expect(await idbGet('meta', 'half')).toBeUndefined()
 })
+
+test('a connection that the browser has closed is opened again', async () => {
+  const db = await openDatabase()
+  db.close()
+  await Promise.all([idbPut('meta', 'a', 1), idbPut('meta', 'b', 2)])
+  expect([await idbGet('meta', 'a'), await idbGet('meta', 'b')]).toEqual([1, 2])
+})

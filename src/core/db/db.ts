@@ -1,4 +1,4 @@
-import { type IDBPDatabase, type IDBPObjectStore, openDB } from 'idb'
+import { type IDBPDatabase, type IDBPObjectStore, type IDBPTransaction, openDB } from 'idb'
 import { IDB_NAME, IDB_VER, type Schema, STORES, type StoreName } from './schema'
 
 export type Database = IDBPDatabase<Schema>
@@ -35,6 +35,15 @@ export async function openDatabase(): Promise<Database> {
   }
 }
 
+/** Under way: a new connection in place of one that the browser has closed. */
+let reopening: Promise<Database> | null = null
+function reopen() {
+  reopening ??= openDatabase().finally(() => {
+    reopening = null
+  })
+  return reopening
+}
+
 /** One transaction on one store. Resolves when everything is safely stored, rejects when any of it is not. */
 export async function _idbReq<T, Mode extends 'readonly' | 'readwrite'>(
   store: StoreName,
@@ -42,7 +51,14 @@ export async function _idbReq<T, Mode extends 'readonly' | 'readwrite'>(
   run: (store: Store<Mode>) => Promise<T> | T,
 ): Promise<T> {
   if (!_idb) throw new Error('the database is not open')
-  const tx = _idb.transaction(store, mode)
+  let tx: IDBPTransaction<Schema, [StoreName], Mode>
+  try {
+    tx = _idb.transaction(store, mode)
+  } catch (error) {
+    // Browsers close the connections of pages that sleep, iPhones first of all.
+    if ((error as Error).name !== 'InvalidStateError') throw error
+    tx = (await reopen()).transaction(store, mode)
+  }
   // A request succeeds before its transaction does: a full disk may still undo it.
   const work = (async () => run(tx.store as unknown as Store<Mode>))()
   // All or nothing: what a failing piece of work has already asked for is taken back.

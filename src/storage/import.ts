@@ -1,4 +1,4 @@
-import { idbDelete, idbPut } from '../core/db/db'
+import { _idbReq, idbDelete, idbPut } from '../core/db/db'
 import { event } from '../core/events'
 import { _isIOS, Policy } from '../core/platform/platform'
 import { _bc } from '../core/runlog/breadcrumbs'
@@ -149,26 +149,58 @@ function giveFile(item: PlaylistItem, file: File) {
     delete item[mark]
 }
 
-/** Stores the songs one after the other; the number of those that found no place. */
+/** Small songs are stored together: a transaction takes longer than their bytes. */
+const GROUP = { songs: 50, bytes: 64 * 1024 ** 2 }
+
+/** Stores the songs; the number of those that found no place. */
 async function storeAll(items: PlaylistItem[]): Promise<number> {
   let failed = 0
   let said = performance.now()
-  for (const [i, item] of items.entries()) {
-    const { file } = item
-    if (!file || item.lfKey || !_plItems.includes(item)) continue
+  let done = 0
+  while (done < items.length) {
     if (performance.now() - said > 1500) {
       said = performance.now()
-      setStatus(`◌ 正在保存到本机… ${i}/${items.length}`)
+      setStatus(`◌ 正在保存到本机… ${done}/${items.length}`)
     }
-    if (!(await storeSong(item, file))) failed++
-    if (!_plItems.includes(item)) await forget(_plKey(item))
+    const group = nextGroup(items, done)
+    done += group.length
+    // Deleted meanwhile, or stored already because it is playing.
+    const open = group.filter((item) => item.file && !item.lfKey && _plItems.includes(item))
+    const together = open.length > 1 && (await storeTogether(open))
+    for (const item of open) {
+      if (!together && !(await storeSong(item))) failed++
+      if (!_plItems.includes(item)) await forget(_plKey(item))
+    }
   }
   return failed
 }
 
-async function storeSong(item: PlaylistItem, file: File): Promise<boolean> {
+function nextGroup(items: PlaylistItem[], from: number): PlaylistItem[] {
+  let to = from
+  let bytes = 0
+  while (to < items.length && to - from < GROUP.songs) {
+    const item = items[to] as PlaylistItem
+    bytes += item.file?.size ?? 0
+    if (to > from && (bytes > GROUP.bytes || _plBigLocalRaw(item))) break
+    to++
+    if (_plBigLocalRaw(item)) break
+  }
+  return items.slice(from, to)
+}
+
+/** All or none: where one fails, each is tried alone. */
+const storeTogether = (items: PlaylistItem[]) =>
+  _idbReq('files', 'readwrite', (files) =>
+    Promise.all(items.map((item) => files.put(item.file, _plKey(item)))),
+  ).then(
+    () => true,
+    () => false,
+  )
+
+async function storeSong(item: PlaylistItem): Promise<boolean> {
   const key = _plKey(item)
-  const { name, oid, lib } = item
+  const { name, file, oid, lib } = item
+  if (!file) return true
   if (!_plBigLocalRaw(item)) {
     try {
       await idbPut('files', key, file)

@@ -146,35 +146,46 @@ export function _plDropImportInit() {
 }
 
 async function dropped(entries: FileSystemEntry[], plain: File[]) {
-  const files: File[] = []
-  await Promise.all(entries.map((entry) => walk(entry, files))).catch(() => {})
+  const room = { left: DROP_MAX }
+  const files = await walk(entries, room).catch(() => [])
   await _plImportLocalFiles(files.length ? files : plain)
-  if (files.length >= DROP_MAX)
+  if (room.left < 0)
     _zvDialog(
       '🎵 只导入了一部分',
       `一次最多拖入 ${DROP_MAX} 个文件，其余的没有导入。整个文件夹请用「添加本地歌曲 → 📁 整个文件夹」导入，数量不限。`,
     )
 }
 
-/** Collects the files below an entry. What cannot be read is left out. */
-async function walk(entry: FileSystemEntry, files: File[]): Promise<void> {
-  if (files.length >= DROP_MAX) return
-  if (entry.isFile) {
-    const file = await new Promise<File | null>((resolve) =>
-      (entry as FileSystemFileEntry).file(resolve, () => resolve(null)),
+/** The files below the entries, in their order. What cannot be read is left out. */
+const walk = async (entries: FileSystemEntry[], room: { left: number }): Promise<File[]> =>
+  (
+    await Promise.all(
+      entries.map((entry) =>
+        entry.isFile
+          ? fileOf(entry as FileSystemFileEntry, room)
+          : filesIn(entry as FileSystemDirectoryEntry, room),
+      ),
     )
-    if (!file || files.length >= DROP_MAX) return
-    filePaths.set(file, entry.fullPath)
-    files.push(file)
-    return
-  }
-  const reader = (entry as FileSystemDirectoryEntry).createReader()
+  ).flat()
+
+async function fileOf(entry: FileSystemFileEntry, room: { left: number }): Promise<File[]> {
+  if (room.left-- <= 0) return []
+  const file = await new Promise<File | null>((resolve) => entry.file(resolve, () => resolve(null)))
+  if (!file) return []
+  filePaths.set(file, entry.fullPath)
+  return [file]
+}
+
+async function filesIn(entry: FileSystemDirectoryEntry, room: { left: number }): Promise<File[]> {
+  const files: File[] = []
+  const reader = entry.createReader()
   // A folder comes in batches; an empty one is its end.
-  for (;;) {
+  while (room.left >= 0) {
     const batch = await new Promise<FileSystemEntry[]>((resolve) =>
       reader.readEntries(resolve, () => resolve([])),
     )
-    if (!batch.length || files.length >= DROP_MAX) return
-    for (const child of batch) await walk(child, files)
+    if (!batch.length) break
+    files.push(...(await walk(batch, room)))
   }
+  return files
 }

@@ -32,7 +32,8 @@ export function drawBars({ cy, left, right, hue, span, bass, gate }: Wave) {
   const peaks = _wvPeaks(levels)
 
   const colors = ctx.createLinearGradient(left, 0, right, 0)
-  for (let k = 0; k <= HUES; k++) colors.addColorStop(k / HUES, hsla(hue + (k / HUES) * span, 100, 60, 1))
+  for (let k = 0; k <= HUES; k++)
+    colors.addColorStop(k / HUES, hsla(Math.round(hue + (k / HUES) * span), 100, 60, 1))
   const shade = ctx.createLinearGradient(0, floor - highest, 0, floor)
   shade.addColorStop(0, 'rgba(255,255,255,0.3)')
   shade.addColorStop(1, 'rgba(0,0,40,0.3)')

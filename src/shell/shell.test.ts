@@ -58,7 +58,7 @@ test('a back step closes one layer, the topmost', () => {
 
 test('Escape closes one layer, leaves the first one to a text field, and does not repeat', async () => {
   setSettings(true)
-  add('lyricsAllPanel')
+  part('#lyricsAllPanel').classList.add('show')
   part('#searchRow').hidden = false
   part('[data-fold=lrc]').classList.remove('folded')
   part('#subsSearch').focus()
@@ -88,7 +88,7 @@ test('the login closes before the drawer beneath it, from its own field too', as
 
 test.for([
   ['the picture', () => part('#c'), []],
-  ['a line of the lyric list', () => part('#lyricsAllPanel b'), []],
+  ['a line of the lyric list', () => part('#lyricsAllList'), []],
   ['the settings', () => part('#setMain'), ['lyricsAllPanel', 'settingsPanel']],
   ['the login', () => add('accFloat', '', '<b></b>').firstChild, ['lyricsAllPanel', 'settingsPanel']],
   ['the crossfade card', () => add('xfadeHud'), ['lyricsAllPanel', 'settingsPanel']],
@@ -98,7 +98,7 @@ test.for([
     ['lyricsAllPanel', 'settingsPanel'],
   ],
 ] as const)('a tap on %s', ([, find, left]) => {
-  add('lyricsAllPanel', 'show', '<b></b>')
+  part('#lyricsAllPanel').classList.add('show')
   setSettings(true)
   const target = find() as HTMLElement
   // A control that redraws itself while it answers still counts as where it was.

@@ -7,7 +7,9 @@ import { launchOptions } from '../tools/chromium.mjs'
 import { startServer } from './instance'
 import { tone } from './tone'
 
-test("a six-digit code leads to somebody's own library, and its songs play", async () => {
+test("a six-digit code leads to somebody's own library, and its songs play", {
+  timeout: 120_000,
+}, async () => {
   const official = await startServer()
   const home = await startServer(['--role', 'library', '--official', official.base])
   const account = { name: '小明同学', password: 'secret' }

@@ -28,6 +28,7 @@ let dragging = false
 export function startSeek() {
   slider()?.addEventListener('input', () => {
     dragging = true
+    fillSlider()
   })
   slider()?.addEventListener('change', _plSeekChange)
   const btn = byId('ppPlay')
@@ -35,8 +36,7 @@ export function startSeek() {
     _ppHoldSpeedInit(btn) // first: it swallows the click that ends a hold
     btn.addEventListener('click', _plPlayBtnClick)
   }
-  onPlayer('timeupdate', showProgress)
-  onPlayer('loadedmetadata', showProgress)
+  for (const type of ['timeupdate', 'loadedmetadata', 'emptied'] as const) onPlayer(type, showProgress)
   // A song that was only laid ready has a place too.
   songSeeked.on(showProgress)
   listChanged.on(showProgress)
@@ -47,7 +47,14 @@ function showProgress() {
   setText(byId('ppCur'), _plFmt(at))
   setText(byId('ppDur'), _plFmt(length))
   const el = slider()
-  if (el && length && !dragging) el.value = String(Math.round((at / length) * STEPS))
+  if (!el || dragging) return
+  el.value = String(length ? Math.round((at / length) * STEPS) : 0)
+  fillSlider()
+}
+
+function fillSlider() {
+  const el = slider()
+  el?.style.setProperty('--p', String((Number(el.value) / STEPS) * 100))
 }
 
 export function _plSeekChange() {

@@ -158,8 +158,9 @@ export function _plSrcPeekKey(dir: number, item: Named | null | undefined = curr
   return next ? _plKey(next) : ''
 }
 
-/** The song that next will play in list loop or repeat one; '' when it would be the same one. */
+/** The song that stands next in order; '' when it would be the same one, and in shuffle, which keeps to no order. */
 export function _plNextMarkKey(): string {
+  if (_plShuffle) return ''
   const item = currentItem()
   const key = _plSrcPeekKey(1)
   return item && key === _plKey(item) ? '' : key

@@ -54,9 +54,9 @@ export function startListState() {
 }
 
 /** A tab's songs in the user's order, if there is one. */
-export function _plSortByOrder<T>(items: readonly T[], tab: Tab, keyOf: (item: T) => string): T[] {
+export function _plSortByOrder<T>(items: readonly T[], tab: Tab, keyOf: (item: T) => string): readonly T[] {
   const order = _plOrder[tab]
-  if (!order?.length) return [...items]
+  if (!order?.length) return items
   const places = new Map(order.map((key, i) => [key, i]))
   const place = (item: T) => places.get(keyOf(item)) ?? order.length
   return items

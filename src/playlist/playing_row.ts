@@ -8,7 +8,7 @@ import { songLength, songTime } from '../playback/position'
 import { _plSelMode, _plTab } from './list_state'
 import { panelOpen, panelToggled } from './panel/panel'
 import { listDrawn, listEl } from './render'
-import { slideName } from './slide_name'
+import { slideName, withFrame } from './slide_name'
 
 // What lives on the row of the song that plays: its tempo, the time that is left, and a title that slides when it is
 // too long.
@@ -83,13 +83,13 @@ export function _plCdPaint() {
 
 let sliding: HTMLElement | null = null
 
-export function _plNameMarquee() {
+export const _plNameMarquee = withFrame(() => {
   const row = playingRow()
   const name = row && cell(row, 'pl-name')
   if (sliding) slideName(sliding, false)
   sliding = name
   if (name) slideName(name)
-}
+})
 
 export function startPlayingRow() {
   const tick = () => {

@@ -53,7 +53,7 @@ test('each tab is left and found at its place, and redraws keep place and focus'
   listChanged()
   listChanged()
   expect([listEl().scrollTop, document.activeElement === focused]).toEqual([30_000, true])
-  _plItems[490] = { name: 'new', size: 1 }
+  setItems(_plItems.map((item, i) => (i === 490 ? { name: 'new', size: 1 } : item)))
   listChanged()
   expect(document.activeElement).toBe(row('new'))
   showTab('liked')

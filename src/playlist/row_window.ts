@@ -30,6 +30,11 @@ export function rowWindow<T>(list: HTMLElement, make: (row: T) => HTMLElement): 
   let els: HTMLElement[] = []
   let from = 0
   let pitch = 0
+  /** Where the list stood when it was last asked, and its height: each question lays out the page. */
+  let seen = { top: 0, room: 0 }
+  const look = () => {
+    seen = { top: list.scrollTop, room: list.clientHeight }
+  }
 
   const build = (index: number) => {
     const el = make(rows[index] as T)
@@ -50,13 +55,18 @@ export function rowWindow<T>(list: HTMLElement, make: (row: T) => HTMLElement): 
   }
   const wanted = () => {
     if (rows.length <= WHOLE) return [0, rows.length] as const
-    const top = list.scrollTop - body.offsetTop
+    // What stands above the rows is lower than the rows around.
+    const top = Math.min(seen.top, rows.length * pitch - seen.room)
     const first = Math.floor(top / pitch / STEP) * STEP - AROUND
-    const last = Math.ceil((top + list.clientHeight) / pitch / STEP) * STEP + AROUND
+    const last = Math.ceil((top + seen.room) / pitch / STEP) * STEP + AROUND
     return [Math.min(Math.max(0, first), rows.length), Math.max(0, Math.min(rows.length, last))] as const
   }
 
   function fill() {
+    look()
+    return arrange()
+  }
+  function arrange() {
     const [first, end] = wanted()
     if (first === from && end === from + els.length) return false
     if (first >= from + els.length || end <= from) {
@@ -87,13 +97,14 @@ export function rowWindow<T>(list: HTMLElement, make: (row: T) => HTMLElement): 
       els = [build(0)]
       body.append(...els)
     }
-    pitch = els[0]?.offsetHeight || pitch || 62
+    pitch ||= els[0]?.offsetHeight ?? 0
     body.style.height = `${rows.length * pitch}px`
     if (scrollTo !== undefined) list.scrollTop = scrollTo
+    if (scrollTo !== undefined || !seen.room) look()
     const [first, end] = wanted()
     els = els.map((old, i) => {
       const index = from + i
-      if (index < first || index >= end) return old // leaves with `fill`
+      if (index < first || index >= end) return old // leaves at once
       const fresh = build(index)
       if (looks.get(old) === looks.get(fresh)) return number(old)
       const focused = old.contains(document.activeElement)
@@ -101,7 +112,7 @@ export function rowWindow<T>(list: HTMLElement, make: (row: T) => HTMLElement): 
       if (focused) fresh.focus({ preventScroll: true })
       return fresh
     })
-    fill()
+    arrange()
   }
 
   return {

@@ -27,9 +27,16 @@ function topKeys() {
     .map(([key]) => key)
 }
 
+/** The play list's rows. They are asked for again and again, and change only with the list. */
+let known: { items: readonly PlaylistItem[]; rows: readonly ViewRow[] } = { items: [], rows: [] }
+function rowsOfList() {
+  if (known.items !== _plItems) known = { items: _plItems, rows: _plItems.map((it, idx) => ({ it, idx })) }
+  return known.rows
+}
+
 /** A tab's songs in their own order. The online tab has its own file. */
-export function _plView(tab: Tab = _plTab): ViewRow[] {
-  const all = _plItems.map((it, idx): ViewRow => ({ it, idx }))
+export function _plView(tab: Tab = _plTab): readonly ViewRow[] {
+  const all = rowsOfList()
   if (tab !== 'liked' && tab !== 'recent') return all
   const cloud = _plCloudRowMap()
   const row = (key: string): ViewRow | undefined => {

@@ -5,7 +5,7 @@ import { _plHistPrevKey } from '../../playback/history'
 import { _plItems, _plKey, _plShuffle, currentItem, type PlaylistItem } from '../../playback/list'
 import { _zvArtist, _zvTitle } from '../../playback/tags'
 import { _plFindItemByKey, _plNextPeekKey, _plSrcKeys, _plSrcPeekKey } from '../../playback/transport'
-import { slideName } from '../slide_name'
+import { slideName, withFrame } from '../slide_name'
 
 // What the strip's three cards say: previous, now playing, next.
 
@@ -84,7 +84,7 @@ export function _mbRenderCards() {
 let fitted = ''
 
 /** Long names get the room of the icons, and the one that plays slides to its end and back. */
-export function _mbTightName() {
+export const _mbTightName = withFrame(() => {
   const all = cards()
   const name = all[1]?.querySelector<HTMLElement>('.mb-nm')
   if (!name) return
@@ -100,4 +100,4 @@ export function _mbTightName() {
   if (name.scrollWidth <= name.clientWidth + 1) return
   tight(true)
   slideName(name)
-}
+})

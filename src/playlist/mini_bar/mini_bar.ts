@@ -35,7 +35,6 @@ function _mbSet() {
   document.getElementById('playerBtn')?.classList.add('active')
   _mbRest()
   _mbSyncMiniBar()
-  requestAnimationFrame(_mbTightName) // a name's width is known once it is seen
   document.dispatchEvent(new CustomEvent('zv:mb', { detail: { open: true } }))
 }
 
@@ -75,6 +74,7 @@ export function startMiniBar() {
   }
   part('#mbFs').onclick = fullscreen
 
+  addEventListener('resize', _mbTightName)
   songStarted.on(() => headFor(null))
   for (const event of [songStarted, listChanged, likesChanged]) event.on(() => _mbSyncMiniBar())
   _mbSet()

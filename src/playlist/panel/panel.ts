@@ -1,7 +1,6 @@
 import { event } from '../../core/events'
 import { addLayer, layerOpened } from '../../core/layers'
 import { part } from '../../core/markup'
-import { onPlayer } from '../../playback/element'
 import { listChanged, playStateChanged } from '../../playback/events'
 import { _plToggleLike } from '../../playback/favourites'
 import { _plModeBtnClick, _plModeUi, _plNext, _plPrev } from '../../playback/transport'
@@ -40,14 +39,8 @@ export function setPlayerPanel(open: boolean, quiet = false) {
 
   panelToggled(open)
   document.dispatchEvent(new CustomEvent('zv:panel', { detail: { open } }))
-  if (open) {
-    _plRender()
-    if (!was) {
-      const row = el.querySelector<HTMLElement>('.pl-item[tabindex="0"]')
-      ;(row ?? el).focus({ preventScroll: true })
-      layerOpened('playerPanel')
-    }
-  } else {
+  if (open) _plRender()
+  else {
     if (_plSelMode) setSelMode(false)
     // Its invisible controls leave the keyboard's way; the ball opens it again.
     if (el.contains(document.activeElement))
@@ -56,6 +49,11 @@ export function setPlayerPanel(open: boolean, quiet = false) {
   }
   if (open || !quiet) setSettings(false)
   if (!open && !quiet) nudgeImmersive()
+  if (!open || was) return
+  layerOpened('playerPanel')
+  // Last: to see whether it can have the focus, the browser lays out the page.
+  const row = el.querySelector<HTMLElement>('.pl-item[tabindex="0"]')
+  ;(row ?? el).focus({ preventScroll: true })
 }
 
 /** The button over the picture that a device without songs shows. */
@@ -83,11 +81,6 @@ export function startPanel() {
     button.ariaLabel = playing ? '暂停' : '播放'
   }
   playStateChanged.on(paintPlay)
-  const seek = part<HTMLInputElement>('#ppSeek')
-  const paintSeek = () => seek.style.setProperty('--p', String(Number(seek.value) / 10))
-  seek.addEventListener('input', paintSeek)
-  onPlayer('timeupdate', paintSeek)
-
   part('#emptyImportTip').onclick = (e) => {
     e.stopPropagation()
     _plAddBtnClick()

@@ -39,7 +39,7 @@ const settingsGone = () => document.body.classList.remove('settings-open')
 
 /** The list fades out beneath the heading once it is scrolled. */
 function _setFadeSync() {
-  if (!drawer) return
+  if (!drawer || !settingsOpen()) return // measuring a closed drawer would hold up whoever closes it
   const fade = part('#setFadeTop')
   const top = part('.head', drawer.el).offsetHeight
   const scrolled = part('.sheetScroll', drawer.el).scrollTop > 8

@@ -22,7 +22,7 @@ function ownTime() {
   return (ms: number) => vi.advanceTimersByTime(ms)
 }
 
-test('a chain without a signal is told; a long pause before a silent beginning is not', async () => {
+test('a chain without a signal is told; a pause and a wait for data are not', async () => {
   startElement()
   const el = _plAudioEl()
   el.src = URL.createObjectURL(new Blob([silence(20)], { type: 'audio/wav' }))
@@ -40,6 +40,10 @@ test('a chain without a signal is told; a long pause before a silent beginning i
   el.pause()
   pass(60_000)
   await el.play()
+  pass(20)
+  const data = vi.spyOn(el, 'readyState', 'get').mockReturnValue(el.HAVE_CURRENT_DATA)
+  pass(5000)
+  data.mockRestore()
   pass(20)
   expect(told()).not.toContain('持续无信号')
   pass(5000)

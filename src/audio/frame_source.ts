@@ -82,11 +82,14 @@ let noted = 0
 let pulse = ''
 
 function fromPlayer() {
-  const playing = !_plAudioEl().paused
+  const el = _plAudioEl()
+  const playing = !el.paused
   // The capture grows with the song, whether a wave is drawn or not.
   const captured = playing && _specSrc === 'rt' ? _rtCapture(null) : null
-  if (captured && _spectrumOn && _plRealTimeLabel) watchChain()
-  else forgetSilence() // a pause tells nothing about the chain
+  // A pause, or a song that waits for its bytes, tells nothing about the chain.
+  const sounds = captured && el.readyState > el.HAVE_CURRENT_DATA
+  if (sounds && _spectrumOn && _plRealTimeLabel) watchChain()
+  else forgetSilence()
   const frame = playing ? playerFrame(captured) : _bsZero
   setFrame(frame)
   beat(frame)

@@ -1,24 +1,17 @@
 import { features } from '../../audio/features'
 import { setText, showRows } from '../../core/controls'
-import { hooks } from '../../core/hooks'
 import { setStatus } from '../../core/status/status'
 import { currentItem } from '../../playback/list'
 import { autoLock } from '../auto_lock'
 import { hasLink, link, sendToLink, ws } from '../link'
+import { cloudRecognize } from '../recognise'
 import { recogUI } from './recog_state'
-
-declare module '../../core/hooks' {
-  interface Hooks {
-    /** Recognises what the player or the microphone plays, over HTTP. */
-    cloudRecognize(isAuto: boolean): unknown
-  }
-}
 
 const RECOG_EXPECT_SEC = 6
 
 function _onRecogClick() {
   if (recogUI.mode === 'busy') return
-  if (!hasLink() || (features.source === 'player' && currentItem())) return void hooks.cloudRecognize?.(false)
+  if (!hasLink() || (features.source === 'player' && currentItem())) return void cloudRecognize(false)
   if (ws?.readyState !== WebSocket.OPEN) return setStatus('⚠ 未连上音频服务，等几秒再试')
   if (!link.acrConfigured && !link.auddConfigured)
     return setStatus('⚠ 需配置 ACRCloud / AudD API 后重启服务，或用下方搜索框')

@@ -1,6 +1,5 @@
 import { features } from '../../audio/features'
 import { showRows } from '../../core/controls'
-import { hooks } from '../../core/hooks'
 import { _imeBind, _imeBusyNow } from '../../core/ime'
 import { setStatus } from '../../core/status/status'
 import { songChanging } from '../../playback/events'
@@ -9,13 +8,7 @@ import { currentSongSec } from '../clock'
 import { hasLink, sendToLink } from '../link'
 import { LOOKUP, setManual } from '../locks'
 import { lyrics, lyricsChanged } from '../lyric_state'
-
-declare module '../../core/hooks' {
-  interface Hooks {
-    /** Looks for lyrics over HTTP. */
-    cloudSearch(query: string): unknown
-  }
-}
+import { cloudSearch } from '../recognise'
 
 const HINT = '搜歌名/歌词'
 const field = () => document.getElementById('subsSearch') as HTMLInputElement | null
@@ -31,7 +24,7 @@ export function _setSearchHint(title = '') {
 function doSearch() {
   const query = field()?.value.trim() || _recogHint
   if (!query) return setStatus('⚠ 请先输入歌名、歌手，或一句歌词')
-  if (!hasLink()) return void hooks.cloudSearch?.(query)
+  if (!hasLink()) return void cloudSearch(query)
   if (!sendToLink({ type: 'lookup_lyrics', query })) return setStatus('⚠ 未连上音频服务')
   setStatus(`🔍 正在搜索: ${query}`)
   if (features.source !== 'player') return

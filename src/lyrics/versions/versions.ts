@@ -1,6 +1,5 @@
 import type { LyricCandidate } from '../../../protocol/recognition'
 import { features } from '../../audio/features'
-import { hooks } from '../../core/hooks'
 import { copyOf, part } from '../../core/markup'
 import { setStatus } from '../../core/status/status'
 import { leFmt } from '../../core/text'
@@ -12,6 +11,7 @@ import { hasLink, lyricChoice, sendToLink } from '../link'
 import { _plPlayLock, _plPlaySearch } from '../lock_monitor'
 import { _plLockActive, _plLocks, dropSnapshot, type LockSegment, manualNow } from '../locks'
 import { lyrics, setLyrics } from '../lyric_state'
+import { cloudSearch } from '../recognise'
 
 export type { LyricCandidate }
 
@@ -158,7 +158,7 @@ function _onMatchVersionClick() {
   if (cands.length > 1) return _plPlaySearch(next)
   const title = lyrics.title || songTitle
   if (!title) return setStatus('⚠ 缺少歌名，无法重新搜索')
-  if (!hasLink()) hooks.cloudSearch?.(title)
+  if (!hasLink()) void cloudSearch(title)
   else if (!sendToLink({ type: 'expand_lyric_pool', title })) return setStatus('⚠ 未连上音频服务')
   setStatus(`🔎 只有一个版本，正在按歌名「${title}」重新搜索……`)
 }

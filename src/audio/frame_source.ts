@@ -9,7 +9,7 @@ import { _bsZero, browserAnalyseFrame } from './band_pipeline'
 import { _plEnsureRealtime, _rt, _rtSoundAlive } from './chain'
 import { _ctxRunning, analyser } from './context'
 import { FFT_BINS, features, type SpectrumFrame, setFrame } from './features'
-import { _micCbCount, _micRefreshSoft, micOpening } from './microphone'
+import { _micCbCount, _micRefreshSoft, micLost, micStream } from './microphone'
 import { _avOffSec } from './spectrum_config'
 import {
   contextState,
@@ -152,15 +152,15 @@ function fromMicrophone() {
   const frame = browserAnalyseFrame()
   setFrame(frame)
 
-  // While the user is asked for the microphone, nothing can arrive.
-  const stalled = _micCbCount === heard && !micOpening
+  // Nothing can arrive, and nothing may be opened, before the user has allowed it.
+  const stalled = _micCbCount === heard && (micLost || !!micStream)
   heard = _micCbCount
   if (lasts(micStall, stalled) > MIC_STALLED_MS) {
     micStall.ms = 0
     _micRefreshSoft()
   }
 
-  let silent = !micOpening
+  let silent = !!micStream
   for (let i = 0; i < FFT_BINS && silent; i++) silent = !frame[i]
   if (!silent) micSilenceTold = false
   if (lasts(micSilence, silent) > MIC_SILENT_MS && !micSilenceTold) {

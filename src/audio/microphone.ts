@@ -18,8 +18,8 @@ const REFRESH_MS = 10_000
 
 /** The open microphone, or none. */
 export let micStream: MediaStream | null = null
-/** The browser asks the user for it, which may take long. */
-export let micOpening = false
+/** It was open, and could not be opened anew: worth another try. */
+export let micLost = false
 /** What records: on the audio thread, or on the page's own where worklets are missing. */
 export let _micNode: AudioWorkletNode | null = null
 export let _micProc: ScriptProcessorNode | null = null
@@ -47,15 +47,10 @@ export async function startMicModeAsync(quiet: boolean): Promise<MediaStream> {
     throw new Error('no microphone')
   }
   ensureAudioCtx() // asks it to run while the user's gesture still counts
-  micOpening = true
-  const stream = await navigator.mediaDevices
-    .getUserMedia({
-      audio: { echoCancellation: false, noiseSuppression: false, autoGainControl: false },
-      video: false,
-    })
-    .finally(() => {
-      if (mine === turn) micOpening = false
-    })
+  const stream = await navigator.mediaDevices.getUserMedia({
+    audio: { echoCancellation: false, noiseSuppression: false, autoGainControl: false },
+    video: false,
+  })
   if (mine !== turn) {
     stop(stream)
     throw CLOSED
@@ -146,7 +141,7 @@ export function startMicMode() {
 /** Closes the microphone, also one that is still being opened. */
 export function stopAudio() {
   turn++
-  micOpening = false
+  micLost = false
   if (!micStream) return
   stop(micStream)
   for (const node of [...nodes, _micNode, _micProc]) node?.disconnect()
@@ -162,6 +157,10 @@ export function _micRefreshSoft() {
   const now = Date.now()
   if (now - _micRefreshLast < REFRESH_MS) return
   _micRefreshLast = now
-  startMicModeAsync(true).catch(() => {})
-  setStatus('🎤 麦克风信号已自动重连')
+  startMicModeAsync(true).then(
+    () => setStatus('🎤 麦克风信号已自动重连'),
+    (error: unknown) => {
+      micLost = error !== CLOSED
+    },
+  )
 }

@@ -1,5 +1,6 @@
 import { StoredMap } from '../core/stored_map'
 import { _plFmt } from '../core/text'
+import { storedFile } from '../storage/hydrate'
 import { mp3Rate } from '../storage/mp3'
 import type { PlaylistItem } from './list'
 
@@ -37,12 +38,13 @@ export async function partialLength(item: PlaylistItem): Promise<number> {
 }
 
 /** Reads the length of one entry from its metadata; 0 when there is none within 7 s. */
-function measure(item: PlaylistItem): Promise<number> {
+async function measure(item: PlaylistItem): Promise<number> {
   if (item.partial) return partialLength(item)
-  const { file, url } = item
+  const { url } = item
+  const file = item.file ?? (await storedFile(item))
   const own = file ? URL.createObjectURL(file) : ''
   const src = own || url
-  if (!src) return Promise.resolve(0)
+  if (!src) return 0
   return new Promise((resolve) => {
     const el = document.createElement('audio')
     const end = () => {

@@ -23,6 +23,8 @@ export interface PlaylistItem {
   lfKey?: string
   /** A big local song whose stored bytes are gone. */
   bigLocalStub?: boolean
+  /** The file's type, "mp3": names of imported songs have lost it. */
+  ext?: string
   title?: string
   artist?: string
 

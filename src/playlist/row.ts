@@ -58,8 +58,9 @@ export function _plCover(item: Song, playing: boolean, liked: boolean) {
 
 /** The file's type in capitals. Names of songs do not carry it, ids in libraries do. */
 export function _plExtOf(item: Song) {
-  const { file, oid, name } = item as PlaylistItem
+  const { file, oid, name, ext } = item as PlaylistItem
   const { id } = item as OnlineItem
+  if (ext) return ext.toUpperCase()
   for (const text of [file?.name, id, oid, name]) {
     const type = text && /\.([a-z0-9]{1,6})$/i.exec(text)
     if (type) return (type[1] as string).toUpperCase()

@@ -1,4 +1,6 @@
 import { __zvDur } from '../playback/durations'
+import type { PlaylistItem } from '../playback/list'
+import { isWholeHere } from '../storage/hydrate'
 import { listDrawn, listEl, listRows } from './render'
 
 // Rows show a file's size until the song's length is known. It is measured for the rows that the user sees, once.
@@ -26,7 +28,8 @@ function _plDurFill() {
     const key = el.dataset.durMiss ?? ''
     const it = listRows.rowOf(el)?.row.it
     // Only files of this device: nothing is fetched for a number.
-    if (it && 'file' in it && it.file && !_plDurTried.has(key) && songs.size < MOST) songs.set(key, it)
+    if (it && isWholeHere(it as PlaylistItem) && !_plDurTried.has(key) && songs.size < MOST)
+      songs.set(key, it)
   }
   for (const key of songs.keys()) _plDurTried.add(key)
   let open = songs.size

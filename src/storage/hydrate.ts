@@ -12,7 +12,7 @@ import { _BIG_LOCAL_MIN, _plBigSize } from './big_files'
 import { _lfStore, isWholeMeta } from './big_store'
 import { _lfMetaKey, _lfSegKey, chunkLength } from './chunks'
 import { _plLocalUrlFor } from './pieces'
-import { opfFile } from './private_store'
+import { _opfList, opfFile } from './private_store'
 
 // Stored songs come back at the start as entries without bytes. These read the bytes when such a song is played,
 // and then play it.
@@ -111,6 +111,10 @@ async function elsewhere(item: PlaylistItem, key: string, what: string, why: str
   _bc(`hydrate ${what} → online`)
   return true
 }
+
+/** Whether all of the song's bytes are on this device, loaded or not. */
+export const isWholeHere = ({ file, online, partial, lfKey, idbKey, opfKey }: PlaylistItem) =>
+  (!!file?.size && !online && !partial) || !!lfKey || !!idbKey || (!!opfKey && _opfList.has(opfKey))
 
 /** The song's file from wherever it is stored, without playing it; null when it is not to be had. */
 export async function storedFile({ idbKey, lfKey, opfKey, name }: PlaylistItem): Promise<File | null> {

@@ -10,10 +10,11 @@ import { _plIdx, _plItems, _plKey, currentItem, type PlaylistItem, setItems } fr
 import { _plPlay } from '../playback/play'
 import { _plBigLocalRaw } from './big_files'
 import { _lfStore, dropChunks } from './big_store'
+import { isWholeHere } from './hydrate'
 import { _plLibReady } from './library_ready'
 import { saveLibrary } from './library_record'
 import { _plBigPrepare } from './pieces'
-import { _opfList, _opfRemove, _opfStoreLocalFile } from './private_store'
+import { _opfRemove, _opfStoreLocalFile } from './private_store'
 
 // Takes the user's own files into the list, where they play at once, and stores them one after the other, so that
 // they are there at the next start. It only ever adds.
@@ -113,29 +114,23 @@ function sortIn(files: File[]) {
       _bc(`import skip 0-byte: ${file.name}`)
       continue
     }
-    const item: PlaylistItem = { name: file.name.replace(/\.[^.]*$/, ''), size: file.size, file, url: '' }
+    const [, name = file.name, ext = ''] = /^(.*)\.([^.]*)$/s.exec(file.name) ?? []
+    const item: PlaylistItem = { name, size: file.size, file, url: '', ext }
     const key = _plKey(item)
     const old = known.get(key)
     if (!old) {
       known.set(key, item)
       added.push(item)
-    } else if (!hasBytes(old)) {
-      giveFile(old, file)
+    } else if (!isWholeHere(old)) {
+      giveFile(old, item)
       again.push(old)
     }
   }
   return { added, again, empty }
 }
 
-/** Whether all of the song's bytes are on this device. */
-const hasBytes = ({ file, online, partial, lfKey, idbKey, opfKey }: PlaylistItem) =>
-  (!!file?.size && !online && !partial) || !!lfKey || !!idbKey || (!!opfKey && _opfList.has(opfKey))
-
-function giveFile(item: PlaylistItem, file: File) {
-  item.file = file
-  item.size = file.size
-  item.url = ''
-  item._segIdx = 0
+function giveFile(item: PlaylistItem, { file, size, ext }: PlaylistItem) {
+  Object.assign(item, { file, size, ext, url: '', _segIdx: 0 })
   for (const mark of [
     'online',
     'partial',

@@ -13,6 +13,7 @@ export interface SongLibraryEntry {
   opfKey: string
   /** The library that `oid` belongs to; unknown in older records. */
   lib?: string
+  ext?: string
 }
 
 /** Songs whose bytes are being stored although the list does not hold them as songs of this device (a download under
@@ -23,9 +24,9 @@ export const storing = new Map<string, SongLibraryEntry>()
 const known = new Set<string>()
 
 export function libraryEntry(item: PlaylistItem): SongLibraryEntry {
-  const { name, file, size, oid = '', opfKey = '', lib } = item
+  const { name, file, size, oid = '', opfKey = '', lib, ext } = item
   const entry = { key: _plKey(item), name, size: size || file?.size || 0, oid, opfKey }
-  return lib ? { ...entry, lib } : entry
+  return { ...entry, ...(lib && { lib }), ...(ext && { ext }) }
 }
 
 /** Writes the record from the play list. Resolves when it is safe. */
@@ -70,7 +71,7 @@ export async function readLibrary(): Promise<unknown[]> {
 
 /** An element in its full form: older versions left ids and sizes out. Null when it names no song. */
 export function asEntry(value: unknown): SongLibraryEntry | null {
-  const { key, name, size, oid, opfKey, lib } = (value ?? {}) as Partial<SongLibraryEntry>
+  const { key, name, size, oid, opfKey, lib, ext } = (value ?? {}) as Partial<SongLibraryEntry>
   if (typeof key !== 'string' || !key) return null
   const entry = {
     key,
@@ -79,7 +80,7 @@ export function asEntry(value: unknown): SongLibraryEntry | null {
     oid: oid ? String(oid) : '',
     opfKey: opfKey ? String(opfKey) : '',
   }
-  return lib ? { ...entry, lib: String(lib) } : entry
+  return { ...entry, ...(lib && { lib: String(lib) }), ...(ext && { ext: String(ext) }) }
 }
 
 /** The restore has dealt with these elements: from now on they stand in the list, or are gone. */

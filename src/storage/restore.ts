@@ -164,13 +164,14 @@ async function locate(song: SongLibraryEntry, stock: Stock): Promise<PlaylistIte
   return Policy.bigFile === 'sw-stream' && big && !song.opfKey ? { ...itemOf(song), idbKey: key } : undefined
 }
 
-const itemOf = ({ key, size, oid, lib }: SongLibraryEntry): PlaylistItem => ({
+const itemOf = ({ key, size, oid, lib, ext }: SongLibraryEntry): PlaylistItem => ({
   name: nameOfKey(key) || '歌曲',
   size: sizeOfKey(key) || size,
   file: null,
   url: '',
   oid,
   ...(lib && { lib }),
+  ...(ext && { ext }),
 })
 
 /** A song that is stored completely needs what is left of its download no more. */

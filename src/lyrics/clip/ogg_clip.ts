@@ -23,12 +23,14 @@ interface Page {
 export async function _plOggClip(source: ClipSource, a: number, b: number): Promise<Cut> {
   const read = windowed(source, WINDOW)
   const { headers, first, rate, skip } = await beginning(read)
-  const secOf = ({ granule }: Page) => Math.max(0, granule - skip) / rate
+  const secOf = (granule: number) => Math.max(0, granule - skip) / rate
   const from = (a - LEAD_SEC) * rate + skip
   const to = (b + TAIL_SEC) * rate + skip
 
   const pages: Page[] = []
   let start: Page | undefined
+  /** Where the page before it ended. */
+  let shift = 0
   let last: Page | undefined
   /** They hold the beginning of the next page's packet. */
   let open: Page[] = []
@@ -39,6 +41,7 @@ export async function _plOggClip(source: ClipSource, a: number, b: number): Prom
     if (page.serial !== first.serial) continue
     open.push(page)
     if (page.granule === NONE) continue
+    if (!start) shift = last?.granule ?? 0
     last = page
     if (start || page.granule >= from) {
       start ??= page
@@ -52,7 +55,6 @@ export async function _plOggClip(source: ClipSource, a: number, b: number): Prom
     pages.push(start)
   }
 
-  const shift = start.granule
   const parts: Uint8Array[] = []
   for (const [i, page] of [...headers, ...pages].entries()) {
     const bytes = (await readBytes(source, page.at, page.at + page.size)).slice()
@@ -65,7 +67,7 @@ export async function _plOggClip(source: ClipSource, a: number, b: number): Prom
     view.setUint32(22, checksum(bytes), true)
     parts.push(bytes)
   }
-  return { data: joinBytes(parts), from: secOf(start), b: secOf(pages.at(-1) as Page) }
+  return { data: joinBytes(parts), from: secOf(shift), b: secOf((pages.at(-1) as Page).granule) }
 }
 
 type Read = ReturnType<typeof windowed>

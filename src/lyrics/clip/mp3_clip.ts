@@ -52,7 +52,7 @@ export async function mp3Clip(
           : [since, byteAt(marks, since)]
     if ((item.file && !item.partial) || anchor[1] - heard[1] < FAR) anchor = heard
   }
-  const clip = await framesOf(item, size, anchor, a, b, head.br)
+  const clip = await framesOf(item, size, anchor, a, b, length ? (size * 8) / length : head.br)
   return { ...clip, ext: 'mp3' }
 }
 

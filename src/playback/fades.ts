@@ -106,6 +106,8 @@ export function keepPlaying(): boolean {
 
 /** A pause is fading out. */
 export const isPausing = () => !!pausing
+/** What the icons say, and so what a press of the play button ends. The element still runs while a pause fades. */
+export const isPlaying = () => !_plAudioEl().paused && !pausing
 
 function fadeIn(el: HTMLMediaElement) {
   if (!fadeInNext || pausing) return

@@ -3,9 +3,9 @@ import { _specSrc } from '../audio/spectrum_state'
 import { setText } from '../core/controls'
 import { setStatus } from '../core/status/status'
 import { _plFmt } from '../core/text'
-import { hasSource, onPlayer, playerAudio } from './element'
+import { hasSource, onPlayer } from './element'
 import { listChanged, songSeeked } from './events'
-import { _plPause } from './fades'
+import { _plPause, isPlaying } from './fades'
 import { _plItems } from './list'
 import { seekTo, songLength, songTime } from './position'
 import { playRate, setPlayRate } from './rate'
@@ -70,7 +70,7 @@ export function _plPlayBtnClick() {
   const realtime = _specSrc === 'rt'
   if (realtime && Date.now() - _rtBgResumeAt < SAME_TAP_MS) return
   // After a stay in the background the element may look as if it played.
-  if (playerAudio.paused || (realtime && _rtBgPending)) _plResume()
+  if (!isPlaying() || (realtime && _rtBgPending)) _plResume()
   else _plPause()
 }
 

@@ -4,8 +4,8 @@ import { showRows } from '../../core/controls'
 import { CLOUD_MODE } from '../../core/server/api_base'
 import { setStatus } from '../../core/status/status'
 import { _plAudioEl } from '../../playback/element'
-import { _plPause } from '../../playback/fades'
-import { _plItems, currentItem, setManualPause } from '../../playback/list'
+import { _plPause, isPlaying } from '../../playback/fades'
+import { _plItems, currentItem } from '../../playback/list'
 import { _plResume } from '../../playback/resume'
 import { clearLyrics } from '../apply'
 import { closeLink, connectWS } from '../link'
@@ -35,8 +35,7 @@ function usePlayer() {
   if (!_plItems.length) return setStatus('⚠️ 曲库还没有歌，先点「＋ 添加本地歌曲」导入')
   stopAudio()
   setSource('player')
-  if (currentItem() && !_plAudioEl().paused) return
-  setManualPause(false)
+  if (currentItem() && isPlaying()) return
   _plResume()
 }
 

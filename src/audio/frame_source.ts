@@ -7,7 +7,7 @@ import { _plKey, currentItem } from '../playback/list'
 import { songTime } from '../playback/position'
 import { _bsZero, browserAnalyseFrame } from './band_pipeline'
 import { _plEnsureRealtime, _rt, _rtSoundAlive } from './chain'
-import { _ctxRunning, analyser } from './context'
+import { _ctxRunning, analyser, audioCtx } from './context'
 import { FFT_BINS, features, type SpectrumFrame, setFrame } from './features'
 import { _micCbCount, _micRefreshSoft, micLost, micStream } from './microphone'
 import { _avOffSec } from './spectrum_config'
@@ -155,12 +155,14 @@ function fromMicrophone() {
   // Nothing can arrive, and nothing may be opened, before the user has allowed it.
   const stalled = _micCbCount === heard && (micLost || !!micStream)
   heard = _micCbCount
-  if (lasts(micStall, stalled) > MIC_STALLED_MS) {
+  // The context was given up while the page was hidden: no need to wait and see.
+  const cutOff = !!micStream && !audioCtx
+  if (lasts(micStall, stalled) > MIC_STALLED_MS || cutOff) {
     micStall.ms = 0
     _micRefreshSoft()
   }
 
-  let silent = !!micStream
+  let silent = !!micStream && !cutOff
   for (let i = 0; i < FFT_BINS && silent; i++) silent = !frame[i]
   if (!silent) micSilenceTold = false
   if (lasts(micSilence, silent) > MIC_SILENT_MS && !micSilenceTold) {

@@ -42,8 +42,6 @@ export interface PlaylistItem {
   _swStream?: boolean
   _swFail?: boolean
   _swRetried?: boolean
-  /** Waits to be stored in chunks by the running import. */
-  _lfPending?: boolean
   /** Measured length of the whole song in seconds; 0 when measuring failed. */
   _fullDur?: number
   /** Length estimated from the header, shown with "≈" only. */

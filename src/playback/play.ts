@@ -176,7 +176,6 @@ async function toChunks(item: PlaylistItem, file: File, request: PlayRequest) {
   _bc(stored ? 'preplay lfStore ok → stream' : 'preplay lfStore FAIL → 分段兜底')
   if (stored) {
     Object.assign(item, { lfKey: key, file: null })
-    delete item._lfPending
   } else unstorable.add(item)
   playOn(item, request)
 }

@@ -150,3 +150,12 @@ test('songs that were added while the library was read stay, and the current one
   expect(_plItems.map(_plKey)).toEqual(['a|10', 'fresh|5'])
   expect(_plItems[1]).toBe(fresh)
 })
+
+test('a big song that lies whole in the database moves to the private file store', async () => {
+  const key = `big|${25 * MIB}`
+  await idbPut('meta', 'library', [element(key)])
+  await idbPut('files', key, song(25 * MIB))
+  await restart()
+  await vi.waitFor(async () => expect(await idbKeys('files')).toEqual([]), 10_000)
+  expect([where(), _opfList.get(key)?.size]).toEqual([{ [key]: 'opfKey' }, 25 * MIB])
+})

@@ -32,6 +32,7 @@ export type Accounts = ReturnType<typeof createAccounts>
 export function createAccounts(store: Store) {
   const byAddress = limit(30)
   const byName = limit(10)
+  const newcomers = limit(30)
 
   /** Notes where an account is in use; not at every request. */
   function visit(user: number, req: IncomingMessage) {
@@ -114,6 +115,7 @@ export function createAccounts(store: Store) {
       const password = newPassword(body.password)
       const taken = () => store.get('select id from users where name = ?', name) !== null
       if (taken()) throw new Refusal(409, '这个用户名已经有人用了')
+      newcomers.take(clientAddress(call.req))
       const salt = randomBytes(16)
       const hash = await hashOf(password, salt)
       // Somebody else may have taken it meanwhile.

@@ -3,10 +3,15 @@ import { networkInterfaces } from 'node:os'
 
 const LOOPBACK = /^(::1|(::ffff:)?127\.\d+\.\d+\.\d+)$/
 
+const FORWARDED = 'x-forwarded-for'
+
 /** The client's address. All loopback addresses count as one, and so do the many that an IPv6 device has in its own
  *  network. */
-export function clientAddress({ socket }: IncomingMessage): string {
-  const address = socket.remoteAddress ?? ''
+export function clientAddress({ socket, headers }: IncomingMessage): string {
+  let address = socket.remoteAddress ?? ''
+  // Tunnels and proxies on this machine connect for others, and add at the end for whom.
+  const others: string[] = String(headers[FORWARDED] ?? '').match(/[^\s,]+/g) ?? []
+  while (LOOPBACK.test(address) && others.length) address = others.pop() as string
   if (LOOPBACK.test(address)) return 'loopback'
   const v4 = /^(?:::ffff:)?(\d+\.\d+\.\d+\.\d+)$/.exec(address)?.[1]
   if (v4) return v4
@@ -24,9 +29,10 @@ export function originHost(origin = ''): string {
   return /^https?:\/\/([^/]+)$/i.exec(origin)?.[1]?.toLowerCase() ?? ''
 }
 
-/** Somebody at this very machine. The agent of a tunnel connects from here too, but asks for the tunnel's name. */
+/** Somebody at this very machine. Tunnels and proxies connect from here too, but ask for another name or tell for whom
+ *  they ask. */
 export const isLocal = (req: IncomingMessage) =>
-  clientAddress(req) === 'loopback' && isLoopbackName(hostName(req.headers.host))
+  clientAddress(req) === 'loopback' && !req.headers[FORWARDED] && isLoopbackName(hostName(req.headers.host))
 
 /** The request comes from a page of this machine, or from no page at all. */
 export const isLocalPage = ({ headers: { origin } }: IncomingMessage) =>

@@ -37,12 +37,10 @@ test('songs can be sent by who is logged in here, and removed by the owner', asy
   expect(await list(next)).toEqual(['夜 曲|5000'])
 
   const [{ id } = { id: '' }] = (await next.ask<OnlineListReply>('/api/online/list')).value.items ?? []
-  const foreign = await fetch(`${next.base}/api/online/delete`, {
-    method: 'POST',
-    headers: { origin: 'https://evil.example' },
-    body: JSON.stringify({ id }),
-  })
-  expect(foreign.status).toBe(401)
+  // Any page in the owner's browser, and whoever comes through a proxy on this machine.
+  const strangers = { origin: 'https://evil.example', 'x-forwarded-for': '203.0.113.9' }
+  for (const header of Object.entries(strangers))
+    expect((await next.ask('/api/online/delete', { id }, { headers: [header] })).status).toBe(401)
   expect((await upload(next, 'b.mp3', undefined, { origin: 'https://evil.example' })).status).toBe(401)
   expect(await list(next)).toHaveLength(1)
   expect((await next.ask('/api/online/delete', { id })).value).toEqual({ ok: true })

@@ -124,6 +124,8 @@ export function libraryRoutes({ songs, spectra, store, owner, access }: Parts): 
     const { name, kind } = splitName(sent.replace(/\p{Cc}/gu, '')) ?? {}
     if (!name || !kind || name.length > 250) throw new Refusal(400, '这不是音频文件')
 
+    // Refuses while the drive is away: the song would land beneath it.
+    await songs.update()
     mkdirSync(uploads, { recursive: true })
     const id = `${randomBytes(8).toString('hex')}.${kind}`
     const part = join(uploads, `.${id}.part`)

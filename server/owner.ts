@@ -9,13 +9,15 @@ const SESSION = 30 * 24 * 3600
  *  prints at its start. Pages of other origins never pass: any site in the owner's browser could ask. */
 export type Owner = ReturnType<typeof createOwner>
 
-export function createOwner() {
+export function createOwner(port: number) {
+  // Browsers send cookies to every port of a machine, and another library may run there.
+  const cookie = `owner-${port}`
   const key = randomBytes(9).toString('base64url')
   const sessions = new Set<string>()
   const tries = limit(10)
 
   function isOwner({ req }: Call) {
-    const session = /(?:^|;\s*)owner=([\w-]+)/.exec(req.headers.cookie ?? '')?.[1]
+    const session = new RegExp(`(?:^|;\\s*)${cookie}=([\\w-]+)`).exec(req.headers.cookie ?? '')?.[1]
     return !isForeign(req) && (isLocal(req) || (session !== undefined && sessions.has(session)))
   }
 
@@ -23,7 +25,8 @@ export function createOwner() {
     refuseOrigins(call.res)
     call.res.writeHead(status, {
       'content-type': 'text/html; charset=utf-8',
-      'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'; form-action 'self'",
+      'content-security-policy':
+        "default-src 'none'; style-src 'unsafe-inline'; form-action 'self'; frame-ancestors 'none'",
     })
     call.res.end(`<!doctype html><html lang="zh-CN"><meta name="viewport" content="width=device-width">
 <title>曲库管理</title><style>
@@ -56,7 +59,7 @@ p { margin: 0 } a { color: #b9a5ff }
       sessions.add(session)
       call.res.setHeader(
         'set-cookie',
-        `owner=${session}; HttpOnly; SameSite=Strict; Path=/; Max-Age=${SESSION}`,
+        `${cookie}=${session}; HttpOnly; SameSite=Strict; Path=/; Max-Age=${SESSION}`,
       )
       redirect(call.res, '/panel')
     },

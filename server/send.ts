@@ -4,9 +4,9 @@ import type { IncomingMessage } from 'node:http'
 import { pipeline } from 'node:stream/promises'
 import { type Call, Refusal } from './http'
 
-/** The browser's copy is as new. The header has whole seconds only. */
+/** The browser's copy is this one. A file that is older than the copy was put back, and is another one too. */
 export const isFresh = ({ headers }: IncomingMessage, changed: Date) =>
-  Math.floor(changed.getTime() / 1000) * 1000 <= Date.parse(headers['if-modified-since'] ?? '')
+  headers['if-modified-since'] === changed.toUTCString()
 
 /** First and last byte asked for. Nothing for a stretch that isn't there, nonsense, and several stretches at once. */
 function stretch(range: string, size: number): [number, number] | undefined {

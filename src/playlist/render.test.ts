@@ -4,7 +4,7 @@ import { startStatus } from '../core/status/status'
 import { startElement } from '../playback/element'
 import { listChanged } from '../playback/events'
 import { _plLikedKeys, _plRecentKeys } from '../playback/favourites'
-import { _plIdx, _plItems, setItems } from '../playback/list'
+import { _plIdx, _plItems, setItems, setPlayMode } from '../playback/list'
 import { startListKeys } from './list_keys'
 import { _plCurKeys, _plSelected, _plSelMode, setSelMode } from './list_state'
 import { setPlayerPanel } from './panel/panel'
@@ -90,6 +90,10 @@ test('liked and recent songs are found under their keys; the next one is marked'
   listChanged()
   expect(row('s1')?.querySelector('.pl-next')).not.toBeNull()
   expect(document.querySelectorAll('.pl-next')).toHaveLength(1)
+  setPlayMode('shuffle')
+  listChanged()
+  expect(document.querySelectorAll('.pl-next')).toHaveLength(0)
+  setPlayMode('loop')
   showTab('liked')
   expect(names()).toEqual(['s2'])
   showTab('recent')

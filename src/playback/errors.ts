@@ -38,6 +38,36 @@ export function startErrors() {
     streak.n = 0
   })
   onPlayer('error', failed)
+  onPlayer('waiting', waits)
+  for (const type of ['playing', 'pause', 'error'] as const) onPlayer(type, () => clearInterval(slow))
+}
+
+/** Browsers try a broken line for half a minute before they report it. */
+const SLOW_MS = 5000
+let slow = 0
+
+/** The song needs data that is not there yet. */
+function waits(el: HTMLAudioElement) {
+  clearInterval(slow)
+  const item = currentItem()
+  if (el.paused || playsStored() || (item && useStored(item, el.currentTime))) return
+  slow = window.setInterval(() => {
+    if (
+      el === playerAudio &&
+      !el.paused &&
+      !playsStored() &&
+      el.readyState < HTMLMediaElement.HAVE_FUTURE_DATA
+    )
+      setStatus('◌ 网络较慢，正在缓冲…')
+    else clearInterval(slow)
+  }, SLOW_MS)
+}
+
+/** A library's song was stored as a whole while it streamed: it goes on from there, without the network. */
+function useStored(item: PlaylistItem, at: number) {
+  if (playsStored() || !item.file || item.partial || /^http/i.test(item.url ?? '')) return false
+  playAgain(item, 0, at)
+  return true
 }
 
 function failed(el: HTMLAudioElement) {
@@ -52,7 +82,7 @@ function failed(el: HTMLAudioElement) {
   if (item) setLeftAt(item, at)
   // A song that was only laid ready starts nothing. ▶ loads it anew.
   if (!wanted) return
-  if (item && !playsStored() && _plPartialFallbackLocal()) return
+  if (item && !playsStored() && (useStored(item, at) || _plPartialFallbackLocal())) return
   _zvSkipBadNote(el)
   if (!item) return remote()
   if (item._swStream && playsStored()) return streamFailed(item, at)

@@ -108,7 +108,14 @@ export function partialGoesOn(): boolean {
 /** Downloads pause while the player needs the network. */
 export function _plDlShouldYield(): boolean {
   const el = _plAudioEl()
-  return !!el && !el.paused && !el.ended && hasSource() && !playsStored()
+  return !!el && !el.paused && !el.ended && hasSource() && !playsStored() && !hasTheRest(el)
+}
+
+/** The player holds the song to its end: it needs the network no more. */
+function hasTheRest({ buffered, currentTime, duration }: HTMLMediaElement) {
+  for (let i = 0; i < buffered.length; i++)
+    if (buffered.start(i) <= currentTime && buffered.end(i) >= duration - 0.5) return true
+  return false
 }
 
 /** The stream does not answer: plays what is stored, from the same position. True when that was said or done. */

@@ -113,7 +113,7 @@ export function createSongs(root: string, store: Store) {
     const here = new Set(files.map(({ path }) => path))
     const gone = new Map(rows.filter(({ path }) => !here.has(path)).map((row) => [row.mark, row]))
     const ids = new Set(rows.map(({ id }) => id))
-    const found = new Map<string, Song>()
+    const found: Song[] = []
     store.atomic(() => {
       for (const { path, size, mark } of files) {
         const { name, kind } = splitName(path.slice(path.lastIndexOf('/') + 1)) ?? { name: path, kind: '' }
@@ -129,10 +129,20 @@ export function createSongs(root: string, store: Store) {
           gone.delete(mark)
           store.run('update songs set path = ?, mark = ? where id = ?', path, mark, row.id)
         }
-        found.set(row.id, { id: row.id, name: row.title ?? name, size, path, mark })
+        found.push({ id: row.id, name: row.title ?? name, size, path, mark })
       }
     })
     return found
+  }
+
+  /** Folder by folder, and by name within: files that were sent are called after their ids. */
+  function inOrder(found: Song[]) {
+    const { compare } = new Intl.Collator('zh-CN', { numeric: true })
+    const places = new Map(
+      found.map((song) => [song, song.path.slice(0, song.path.lastIndexOf('/') + 1) + song.name]),
+    )
+    found.sort((a, b) => compare(places.get(a) as string, places.get(b) as string))
+    return new Map(found.map((song) => [song.id, song]))
   }
 
   async function refresh(whole: boolean) {
@@ -145,11 +155,9 @@ export function createSongs(root: string, store: Store) {
     })
     if (whole) lookedWhole = Date.now()
     if (!changed && seen.size === folders.size) return
-    const order = new Intl.Collator('zh-CN', { numeric: true })
     const files = [...seen.values()].flatMap((folder) => folder.files)
-    files.sort((a, b) => order.compare(a.path, b.path))
     const isLyric = ({ path }: Entry) => /\.lrc$/i.test(path)
-    songs = index(files.filter((file) => !isLyric(file)))
+    songs = inOrder(index(files.filter((file) => !isLyric(file))))
     lyrics = files.filter(isLyric)
     folders = seen
     version++

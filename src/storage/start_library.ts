@@ -1,3 +1,4 @@
+import { openDatabase } from '../core/db/db'
 import { fault } from '../core/events'
 import { finishDeletions } from './cache_delete'
 import { _plLibReadyResolve } from './library_ready'
@@ -11,6 +12,7 @@ const STORE_MS = 8000
 export async function _startupRestore() {
   // Without this the browser may clear the songs away when its disk runs full.
   navigator.storage?.persist?.().catch(() => {})
+  openDatabase().catch(() => {}) // the restore sees for itself
   const late = new Promise<void>((resolve) => setTimeout(resolve, STORE_MS))
   const guarded = (name: string, work: Promise<unknown>) =>
     Promise.race([work.catch((error) => fault(name, error)), late])

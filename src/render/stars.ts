@@ -86,6 +86,9 @@ export function initStars() {
     const halo = size > 1.1 ? withHalo(colour) : null
     return { nx, ny, depth, tw, twSpeed, phase: 2 * Math.PI * phase, size, colour, halo }
   }).sort(byColour)
+  inRows = Array.from({ length: ROWS }, (_, row) =>
+    BG_STARS.filter(({ ny }) => Math.floor(ny * ROWS) === row),
+  )
 }
 
 // The flight
@@ -204,14 +207,15 @@ const driftY = (now: number) => Math.cos(0.14 * now) * 0.015 * H
 export function drawBgStars(now: number) {
   ctx.globalCompositeOperation = 'source-over'
   if (_LITE_GFX) drawBaked(now)
-  else drawStars(ctx, now, driftX(now), driftY(now))
+  else drawRows(now)
   ctx.globalAlpha = 1
 }
 
-function drawStars(pen: CanvasRenderingContext2D, now: number, panX: number, panY: number) {
+function drawStars(pen: CanvasRenderingContext2D, sky: BgStar[], now: number, panX: number, panY: number) {
   let last = ''
-  for (const { nx, ny, depth, tw, twSpeed, phase, size, colour, halo } of BG_STARS) {
-    const [x, y] = [nx * W + panX * depth, ny * H + panY * depth]
+  for (const { nx, ny, depth, tw, twSpeed, phase, size, colour, halo } of sky) {
+    const x = nx * W + panX * depth
+    const y = ny * H + panY * depth
     pen.globalAlpha = clamp(tw * (0.45 + 0.55 * Math.sin(now * twSpeed + phase)) * 0.8, 0, 1)
     if (halo) {
       pen.drawImage(halo, x - HALO * size, y - HALO * size, 2 * HALO * size, 2 * HALO * size)
@@ -223,6 +227,63 @@ function drawStars(pen: CanvasRenderingContext2D, now: number, panX: number, pan
     pen.fill()
   }
 }
+
+// The sky is made of pictures, one below the other, and each frame renews one of them: the trail of the star layer
+// smooths the steps. Star by star, the sky would cost more than everything else in a frame.
+
+const ROWS = 8
+let inRows: BgStar[][] = []
+
+interface Sky {
+  rows: CanvasRenderingContext2D[]
+  /** Height of a row without what it shares with its neighbours, and that, in device pixels. */
+  high: number
+  over: number
+  due: number
+}
+
+function drawRows(now: number) {
+  const sky = skies.now() ?? skies.add(newSky(now))
+  sky.rows.forEach(({ canvas }, row) => {
+    ctx.drawImage(canvas, 0, (row * sky.high - sky.over) / DPR, canvas.width / DPR, canvas.height / DPR)
+  })
+  // After it was shown: a picture that is still being drawn would have to be waited for.
+  sky.due = (sky.due + 1) % ROWS
+  drawRow(sky, sky.due, now)
+}
+
+function newSky(now: number) {
+  const high = Math.ceil((H * DPR) / ROWS)
+  // Stars drift beyond their row.
+  const over = Math.ceil((0.02 * H + 8) * DPR)
+  const rows = Array.from({ length: ROWS }, () => newCanvas(high + 2 * over).getContext('2d'))
+  const sky = { rows: rows as CanvasRenderingContext2D[], high, over, due: 0 }
+  for (let row = 0; row < ROWS; row++) drawRow(sky, row, now)
+  return sky
+}
+
+function drawRow({ rows, high, over }: Sky, row: number, now: number) {
+  const pen = rows[row] as CanvasRenderingContext2D
+  pen.setTransform(1, 0, 0, 1, 0, 0)
+  pen.clearRect(0, 0, pen.canvas.width, pen.canvas.height)
+  pen.setTransform(DPR, 0, 0, DPR, 0, over - row * high)
+  drawStars(pen, inRows[row] as BgStar[], now, driftX(now), driftY(now))
+}
+
+/** What was drawn for a size: one for the main picture and one for the strip above a sheet. */
+function perSize<T>() {
+  const made = new Map<string, T>()
+  const key = () => `${Math.round(W)} ${Math.round(H)} ${layout} ${DPR}`
+  return {
+    now: () => made.get(key()),
+    add(one: T) {
+      if (made.size === 2) made.delete(made.keys().next().value as string)
+      made.set(key(), one)
+      return one
+    },
+  }
+}
+const skies = perSize<Sky>()
 
 // Weaker devices draw the fixed stars into a picture, now and then, and fade from the last one to the next.
 
@@ -236,13 +297,12 @@ interface Baked {
   at: number
   fades: boolean
 }
-/** One for the main picture and one for the strip above a sheet, by what they were made for. */
-const baked = new Map<string, Baked>()
+const baked = perSize<Baked>()
 
-function newCanvas() {
+function newCanvas(height = Math.round(H * DPR)) {
   const cv = document.createElement('canvas')
   cv.width = Math.max(1, Math.round(W * DPR))
-  cv.height = Math.max(1, Math.round(H * DPR))
+  cv.height = Math.max(1, height)
   return cv
 }
 
@@ -250,16 +310,13 @@ function bake(cv: HTMLCanvasElement, now: number) {
   const pen = cv.getContext('2d') as CanvasRenderingContext2D
   pen.setTransform(DPR, 0, 0, DPR, 0, 0)
   pen.clearRect(0, 0, W, H)
-  drawStars(pen, now, 0, 0)
+  drawStars(pen, BG_STARS, now, 0, 0)
 }
 
 function bakedNow(now: number): Baked {
-  const key = `${Math.round(W)} ${Math.round(H)} ${layout} ${DPR}`
-  let pair = baked.get(key)
+  let pair = baked.now()
   if (!pair) {
-    if (baked.size === 2) baked.delete(baked.keys().next().value as string)
-    pair = { cur: newCanvas(), prev: newCanvas(), at: now, fades: false }
-    baked.set(key, pair)
+    pair = baked.add({ cur: newCanvas(), prev: newCanvas(), at: now, fades: false })
     bake(pair.cur, now)
   } else if (now - pair.at >= REBAKE_SEC) {
     Object.assign(pair, { cur: pair.prev, prev: pair.cur, at: now, fades: true })

@@ -35,16 +35,17 @@ export function _glowAccum() {
   if (t - last > 0.2 || shape !== drawn) glow.ctx.clearRect(0, 0, W, H)
   last = t
   drawn = shape
+  ctx.save()
+  ctx.globalCompositeOperation = 'lighter'
+  ctx.drawImage(glow.canvas, 0, 0, W, H)
+  ctx.restore()
+  // For the next frame: in this one, everything would wait until it is drawn.
   _shapeScale = SCALE
   try {
     drawOn(glow.ctx, addShape)
   } finally {
     _shapeScale = 1
   }
-  ctx.save()
-  ctx.globalCompositeOperation = 'lighter'
-  ctx.drawImage(glow.canvas, 0, 0, W, H)
-  ctx.restore()
 }
 
 function addShape() {

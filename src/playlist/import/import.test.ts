@@ -1,0 +1,41 @@
+import { expect, test, vi } from 'vitest'
+import { openDatabase } from '../../core/db/db'
+import { startStatus } from '../../core/status/status'
+import { startElement } from '../../playback/element'
+import { _plItems, setItems } from '../../playback/list'
+import { _plLibReadyResolve } from '../../storage/library_ready'
+import { startImport } from './import'
+
+const names = () => _plItems.map(({ name }) => name)
+const file = (name: string) => new File(['sound'], name)
+
+test('files come by the pickers, by drops and from the phone app; the page of an error is no song', async () => {
+  startStatus()
+  startElement()
+  await openDatabase()
+  _plLibReadyResolve()
+  setItems([{ name: 'now', size: 1 }], 0)
+  startImport()
+
+  const data = new DataTransfer()
+  data.items.add(file('dropped.mp3'))
+  const overlay = document.getElementById('dropOverlay') as HTMLElement
+  const drag = (type: string) =>
+    document.body.dispatchEvent(new DragEvent(type, { dataTransfer: data, bubbles: true, cancelable: true }))
+  expect([drag('dragover'), overlay.hidden]).toEqual([false, false])
+  expect([drag('drop'), overlay.hidden]).toEqual([false, true])
+  await vi.waitFor(() => expect(names()).toEqual(['now', 'dropped']))
+
+  const input = document.getElementById('localInput') as HTMLInputElement
+  data.items.add(file('picked.mp3'))
+  input.files = data.files
+  input.dispatchEvent(new Event('change'))
+  await vi.waitFor(() => expect(names()).toEqual(['now', 'dropped', 'picked']))
+  expect(input.value).toBe('')
+
+  await window._zvOnFolderPicked?.([
+    { name: 'missing.mp3', url: '/nowhere/missing.mp3' },
+    { name: 'app.mp3', url: URL.createObjectURL(file('app.mp3')), rel: 'Music/app.mp3' },
+  ])
+  expect(names()).toEqual(['now', 'dropped', 'picked', 'app'])
+})

@@ -86,8 +86,15 @@ export function setFadePass(on: boolean) {
 /** The switch that waits for the old song's fade-out. Presses meanwhile only change its target. */
 let waiting: { to: number; item: PlaylistItem; request: PlayRequest } | null = null
 
+/** The user's choice whose bytes are on their way. */
+let fetching: PlaylistItem | null = null
+
 /** Where the user is heading: quick presses of next add up. */
-export const _plNavIdx = () => (waiting && _plItems[waiting.to] ? waiting.to : _plIdx)
+export function _plNavIdx() {
+  if (waiting && _plItems[waiting.to]) return waiting.to
+  const at = fetching ? _plItems.indexOf(fetching) : -1
+  return at < 0 ? _plIdx : at
+}
 
 function carryOut(i: number, request: PlayRequest) {
   const n = _plItems.length
@@ -115,8 +122,13 @@ function carryOut(i: number, request: PlayRequest) {
     setTimeout(switchOver, FADE_OUT_MS)
     return
   }
-  if (fetchBytes(idx, item) || storeFirst(item, request)) return
-  start(idx, item, request)
+  const bytes = fetchBytes(idx, item) ?? storeFirst(item, request)
+  if (!bytes) return start(idx, item, request)
+  if (request.auto) return
+  fetching = item
+  void bytes.finally(() => {
+    if (fetching === item) fetching = null
+  })
 }
 
 function switchOver() {
@@ -128,42 +140,35 @@ function switchOver() {
   carryOut(at < 0 ? to : at, request)
 }
 
-/** Entries whose bytes are only stored: true when they are being fetched, or when nobody has them. */
-function fetchBytes(idx: number, item: PlaylistItem): boolean {
+/** Entries whose bytes are only stored: they are fetched, and then the song plays. Null when that needs no wait. */
+function fetchBytes(idx: number, item: PlaylistItem): Promise<void> | null {
   if (!item.file) {
-    if (item.opfKey) void _opfHydrate(idx, !!playRequest().tap)
-    else if (item.idbKey) void _plHydrateIdb(idx)
-    if (item.opfKey || item.idbKey) return true
+    if (item.opfKey) return _opfHydrate(idx, !!playRequest().tap)
+    if (item.idbKey) return _plHydrateIdb(idx)
   }
-  if (!item.lfKey) return false
+  if (!item.lfKey) return null
   if (_swStreamOk() && !item._swFail && (ONLY_STREAMS || !item.file)) item._swStream = true
-  else if (!item.file) {
-    void _plHydrateLf(idx)
-    return true
-  }
-  return false
+  else if (!item.file) return _plHydrateLf(idx)
+  return null
 }
 
 /** Songs whose storing before the play has failed; not tried again while the page lives. */
 const unstorable = new WeakSet<PlaylistItem>()
 
-/** What must be done before the song can take over: true while that is under way. */
-function storeFirst(item: PlaylistItem, request: PlayRequest): boolean {
+/** What must be done before the song can take over; null for nothing. */
+function storeFirst(item: PlaylistItem, request: PlayRequest): Promise<void> | null {
   const { file, partial, lfKey } = item
-  if (ONLY_STREAMS && file && !partial && !lfKey && _plBigFile(item) && !unstorable.has(item)) {
-    void toChunks(item, file, request)
-    return true
-  }
+  if (ONLY_STREAMS && file && !partial && !lfKey && _plBigFile(item) && !unstorable.has(item))
+    return toChunks(item, file, request)
   chooseStream(item)
-  if (!_plIsBigLocal(item) || item._big || item._bigFail) return false
+  if (!_plIsBigLocal(item) || item._big || item._bigFail) return null
   const slow = setTimeout(setStatus, 400, '◌ 正在准备大文件…')
   const ready = (ok: boolean) => {
     clearTimeout(slow)
     item._bigFail = !ok
     playOn(item, request)
   }
-  _plBigPrepare(item).then(ready, () => ready(false))
-  return true
+  return _plBigPrepare(item).then(ready, () => ready(false))
 }
 
 async function toChunks(item: PlaylistItem, file: File, request: PlayRequest) {
@@ -203,6 +208,7 @@ function start(idx: number, item: PlaylistItem, request: PlayRequest) {
   const key = _plKey(item)
   const { name, size, file, online, oid, bigLocalStub } = item
   const inPieces = _plIsBigLocal(item) && !item._bigFail
+  fetching = null
   setIdx(idx)
   _plHistPush(key)
   setSwitching(true)

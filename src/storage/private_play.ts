@@ -49,8 +49,9 @@ export async function _opfHydrate(i: number, byTap = false) {
   const item = _plItems[i]
   if (!item?.opfKey) return
   const request = playRequest()
-  setStatus('☁ 读取手机缓存…')
+  const slow = setTimeout(setStatus, 400, '☁ 读取手机缓存…')
   const found = await _opfLoad(item)
+  clearTimeout(slow)
   if (found === 'ready') playOn(item, request)
   else if (item.oid) await playFromLibrary(item, request)
   else if (!stillWanted(request) || !_plItems.includes(item)) return

@@ -16,7 +16,8 @@ declare module '../core/hooks' {
 }
 declare global {
   interface Window {
-    /** For the back keys of the shells: closes one layer, and tells whether there was one. */
+    /** For the back keys of the shells: closes one layer, and tells whether there was one. The song list, whose swipes
+     *  mean its tabs, counts here too. */
     _gbStepBack?: typeof _gbStepBack
   }
 }
@@ -140,7 +141,8 @@ function _swipeOpenMove(e: TouchEvent) {
 export function startBack() {
   addLayer('dialog', { isOpen: () => !!_zvDialogEl, back: _dialogClose })
   addLayer('zv-picker', { isOpen: () => !!document.getElementById('zv-picker'), back: _pickerClose })
-  window._gbStepBack = _gbStepBack
+  window._gbStepBack = (fromX) =>
+    _gbStepBack(fromX) || (layerOpen('playerPanel') && askLayer('playerPanel', 'escape'))
 
   const on = (type: 'touchstart' | 'touchmove' | 'touchend' | 'touchcancel', run: (e: TouchEvent) => void) =>
     document.addEventListener(type, run, { passive: true })

@@ -1,5 +1,6 @@
-import { addLayer } from '../../core/layers'
+import { addLayer, layerOpened } from '../../core/layers'
 import { copyOf, part } from '../../core/markup'
+import { pageSize } from '../../core/page'
 import { setStatus } from '../../core/status/status'
 import { clamp, fmtTime } from '../../core/text'
 import { currentSongSec } from '../clock'
@@ -111,6 +112,10 @@ export function startAllList() {
     escape: closeAllList,
     outside: closeAllList,
     follows: panel,
+  })
+  // On a phone it would hide the song list that was just asked for.
+  layerOpened.on((id) => {
+    if (id === 'playerPanel' && panel().offsetWidth > pageSize().w / 2) closeAllList()
   })
   panel().addEventListener('keydown', onKey)
   list().addEventListener('click', (e) => {

@@ -116,6 +116,7 @@ export function startAccountPanel() {
   addLayer('accFloat', {
     isOpen: () => !panel().hidden,
     back: _accFloatClose,
+    follows: panel,
     escape: _accFloatClose,
     escapesFields: true,
   })

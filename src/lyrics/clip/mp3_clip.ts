@@ -1,6 +1,6 @@
 import type { PlaylistItem } from '../../playback/list'
 import { type Mp3Head, mp3Frame } from '../../storage/mp3'
-import { _plId3v2Size, _plRangeBytes, type Clip, text4, viewOf } from './source'
+import { _plId3v2Size, _plRangeBytes, _plRangeFile, type Clip, text4, viewOf, windowed } from './source'
 
 // Seconds become bytes by the bit rate. Where that changes within the song, browsers only guess the place when they
 // jump, by up to ten seconds in an hour, and count on exactly from there. The clip must hold what is heard: so it is
@@ -16,7 +16,6 @@ const RATE_OFF = 0.05
 const XING_AT = [13, 21, 36]
 /** Samples. */
 const ENCODER_DELAY = 1105
-const WINDOW = 256 * 1024
 /** Frames of songs that are not here are counted no further than this, in bytes. */
 const FAR = 1.2e6
 
@@ -75,12 +74,15 @@ async function framesOf(
   // The stretch may begin before the last jump.
   const back = anchorSec > a ? ((anchorSec - a) * br) / 8 : 0
   let at = Math.max(0, Math.floor(anchorByte - back))
+  // One window holds the whole stretch and a little more: as a rule nothing is read twice.
+  const span = Math.round(((b - a + 2) * br) / 8)
+  const read = windowed(_plRangeFile(item, size), span)
   const frames: Mark[] = []
   let counted = 0
   /** The song second of the first frame. */
   let zero = Number.NaN
   scan: while (at < size) {
-    const bytes = await _plRangeBytes(item, at, Math.min(size, at + WINDOW))
+    const bytes = await read(at, span)
     let i = 0
     while (i + 8 <= bytes.length) {
       const frame = frameAt(bytes, i)
@@ -102,7 +104,7 @@ async function framesOf(
   }
   const first = frames.find(([sec]) => zero + sec >= a) ?? frames[0]
   const last = frames.at(-1)
-  const data = first && last ? await _plRangeBytes(item, first[1], last[1]) : new Uint8Array()
+  const data = first && last ? (await read(first[1], last[1] - first[1])).slice() : new Uint8Array()
   if (!data.length || !last) throw new Error('音频分片读取失败（网络或缓存异常），请稍后重试')
   return { data, b: zero + last[0] }
 }

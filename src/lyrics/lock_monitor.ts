@@ -113,7 +113,7 @@ export function _plPlaySearch(candidate: LyricCandidate) {
 export const _plEndManual = () => setManual(null)
 
 /** Locks the lyric on screen to this place of the song. */
-function _onLockLyricsClick() {
+export function _onLockLyricsClick() {
   const item = currentItem()
   if (!item || !lyrics.lines.length) return
   const now = songTime()

@@ -2,8 +2,8 @@ import { features } from '../audio/features'
 import { _idbReady, idbGet, idbPut } from '../core/db/db'
 import { isRecord } from '../core/text'
 import { _plKey, currentItem } from '../playback/list'
-import { songLength, songTime } from '../playback/position'
-import { currentSongSec, keepLyricSec } from './clock'
+import { songLength } from '../playback/position'
+import { currentSongSec, keepLyricSec, songSec } from './clock'
 import { lrcText } from './lrc'
 import { type LyricLine, lyrics } from './lyric_state'
 
@@ -122,7 +122,7 @@ const NEW_SEC = 30
 export function _plMakeSegmentFromCurrent(): LockSegment | null {
   const { lines, title, artist, source } = lyrics
   if (!lines.length || features.source !== 'player') return null
-  const now = songTime()
+  const now = songSec()
   const lyricSec = currentSongSec()
   const others = _plCurLocks()?.segments ?? []
   const from = Math.max(0, ...others.map(({ end }) => end).filter((end) => end < now))

@@ -3,8 +3,7 @@ import { showRows } from '../../core/controls'
 import { _imeBind, _imeBusyNow } from '../../core/ime'
 import { setStatus } from '../../core/status/status'
 import { songChanging } from '../../playback/events'
-import { songTime } from '../../playback/position'
-import { currentSongSec } from '../clock'
+import { currentSongSec, songSec } from '../clock'
 import { hasLink, sendToLink } from '../link'
 import { LOOKUP, setManual } from '../locks'
 import { lyrics, lyricsChanged } from '../lyric_state'
@@ -30,7 +29,7 @@ function doSearch() {
   if (features.source !== 'player') return
   // No lock replaces the lyric until the answer comes, which goes on where it stands.
   const anchorLyricSec = lyrics.lines.length ? currentSongSec() - lyrics.userOffsetSec : 0
-  setManual({ kind: 'search', cid: LOOKUP, anchorTime: songTime(), anchorLyricSec })
+  setManual({ kind: 'search', cid: LOOKUP, anchorTime: songSec(), anchorLyricSec })
 }
 
 export function startSearch() {

@@ -96,6 +96,14 @@ test('only a pause from outside lets the song go on by itself', async () => {
   expect(status()).toBe('📞 已暂停，返回QiravoDJ 5 秒后自动恢复')
 })
 
+test('a song that was stored while it streamed goes on from here when the stream fails', async () => {
+  setItems([good('a', 5), good('b')], 0)
+  loadSource('/api/online/file?id=gone', 2)
+  playerAudio.play().catch(() => {})
+  await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(2)
+  expect([_plIdx, playerAudio.src]).toEqual([0, expect.stringContaining('blob:')])
+})
+
 test('a broken song is skipped after a moment, and named', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
   setItems([broken(), good('b')], 0)

@@ -10,6 +10,7 @@ import { _plIdx, _plItems, type PlaylistItem, setItems } from './list'
 import { _plPlay, playOn } from './play'
 import { askToPlay } from './request'
 import { _plResume, setLeftAt } from './resume'
+import { _plPlayBtnClick } from './seek'
 import { _plNext } from './transport'
 
 const song = (name: string, seconds = 20): PlaylistItem => {
@@ -47,6 +48,15 @@ test('presses of next during the fade-out add up to one switch', async () => {
   stop()
 })
 
+test('presses of next add up while a song is made ready', () => {
+  const file = new File([new Uint8Array(25 * 1024 ** 2)], 'B')
+  Object.assign(item(1), { file, size: file.size })
+  _plPlay(0)
+  _plNext(true)
+  _plNext(true)
+  expect(now()).toBe('C')
+})
+
 test('a song whose bytes come late gives way to what the user chose since', () => {
   const slow = askToPlay()
   _plPlay(2, { auto: true }) // no choice of the user's
@@ -71,7 +81,7 @@ test('a pause fades out; neither a seek nor the next song undoes it, ▶ does', 
   _plResume()
   await expect.poll(() => el.paused).toBe(false)
   _plPause()
-  _plResume()
+  _plPlayBtnClick()
   await new Promise((done) => setTimeout(done, 300))
   expect(el.paused).toBe(false)
   await expect.poll(() => el.volume).toBe(1)

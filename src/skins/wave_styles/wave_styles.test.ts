@@ -51,3 +51,10 @@ test('whoever changes the style, the row follows', () => {
   _specSave()
   expect([value(), marked()]).toEqual(['自定义谱面', []])
 })
+
+test('a style that cannot show yet is kept, and the reason stays in sight', () => {
+  setSpectrumOn(false)
+  part('.wv-card-it[data-v="ring"]').click()
+  expect([_specCfg.shape, _spectrumOn]).toEqual(['ring', false])
+  expect(part('#status').textContent).toContain('请先添加歌曲')
+})

@@ -84,7 +84,8 @@ function makeCard(v: string, label: string) {
   card.onclick = () => {
     _specFormApply(v)
     if (!_spectrumOn) _plToggleSpectrum()
-    setStatus(`🎵 音浪样式：${label}（跨歌曲保持）`)
+    // Still off, the wave has just said why.
+    if (_spectrumOn) setStatus(`🎵 音浪样式：${label}（跨歌曲保持）`)
   }
   return card
 }

@@ -125,7 +125,8 @@ function note() {
 function beat(frame: SpectrumFrame | null) {
   let sum = 0
   for (let i = 0; i < BASS_BANDS; i++) sum += frame?.[i] ?? 0
-  const next = (sum / BASS_BANDS).toFixed(3)
+  // In steps that nobody sees: each one paints the ball anew.
+  const next = String(Math.round((sum / BASS_BANDS) * 16) / 16)
   if (next === pulse) return
   pulse = next
   document.getElementById('playerBtn')?.style.setProperty('--b', next)

@@ -135,7 +135,7 @@ function fly(star: WarpStar, step: number) {
  *  stopped: the trail keeps the old lines, and where two overlap they would shine like beads on a string. */
 function trace({ x, y, z, pz }: WarpStar, width: number) {
   const focus = 0.9 * Math.max(W, H)
-  const way = Math.hypot(x, y) * (focus / z - focus / pz)
+  const way = Math.sqrt(x * x + y * y) * (focus / z - focus / pz)
   const from = focus / pz + (way ? Math.min(1, (0.75 * width) / way) * (focus / z - focus / pz) : 0)
   ctx.moveTo(W / 2 + x * from, H / 2 + y * from)
   // A line without length would not be drawn: stars that hardly move are dots.
@@ -267,7 +267,7 @@ function drawRow({ rows, high, over }: Sky, row: number, now: number) {
   pen.setTransform(1, 0, 0, 1, 0, 0)
   pen.clearRect(0, 0, pen.canvas.width, pen.canvas.height)
   pen.setTransform(DPR, 0, 0, DPR, 0, over - row * high)
-  drawStars(pen, inRows[row] as BgStar[], now, driftX(now), driftY(now))
+  drawStars(pen, inRows[row] ?? [], now, driftX(now), driftY(now))
 }
 
 /** What was drawn for a size: one for the main picture and one for the strip above a sheet. */

@@ -49,31 +49,32 @@ export function _fxRibbon(
   const { left, right, zoom } = place
   const step = (right - left) / (POINTS - 1)
   const far = (width * DPR + 1) / 2
-  let at = out.end
-  const put = (i: number, side: number) => {
+  const joint = out.end
+  // Its two corners are the last of the line before and the first of this one.
+  let at = joint && joint + 2 * CORNER
+  for (let i = 0; i < POINTS; i++) {
     const share = i / (POINTS - 1)
+    const x = (((left + i * step) / W) * 2 - 1) * zoom
     const y = ys[i] as number
     // Where the line is steep it must be higher to look as wide.
     const slope = ((ys[i + 1] ?? y) - (ys[i - 1] ?? y)) / (2 * step)
-    const high = side * (far / DPR) * Math.min(6, Math.hypot(1, slope))
+    const high = (far / DPR) * Math.min(6, Math.sqrt(1 + slope * slope))
     const color = _fxHue(hue + span * share)
-    corners[at++] = (((left + i * step) / W) * 2 - 1) * zoom
-    corners[at++] = (1 - ((y + high) / H) * 2) * zoom
-    corners[at++] = hues[color] as number
-    corners[at++] = hues[color + 1] as number
-    corners[at++] = hues[color + 2] as number
-    corners[at++] = alpha * Math.min(1, Math.min(share, 1 - share) / FADE)
-    corners[at++] = side
-    corners[at++] = far
+    const strength = alpha * Math.min(1, Math.min(share, 1 - share) / FADE)
+    for (let side = -1; side < 2; side += 2) {
+      corners[at++] = x
+      corners[at++] = (1 - ((y + side * high) / H) * 2) * zoom
+      corners[at++] = hues[color] as number
+      corners[at++] = hues[color + 1] as number
+      corners[at++] = hues[color + 2] as number
+      corners[at++] = strength
+      corners[at++] = side
+      corners[at++] = far
+    }
   }
-  if (at) {
-    corners.copyWithin(at, at - CORNER, at)
-    at += CORNER
-    put(0, -1)
-  }
-  for (let i = 0; i < POINTS; i++) {
-    put(i, -1)
-    put(i, 1)
+  if (joint) {
+    corners.copyWithin(joint, joint - CORNER, joint)
+    corners.copyWithin(joint + CORNER, joint + 2 * CORNER, joint + 3 * CORNER)
   }
   out.end = at
 }

@@ -11,6 +11,8 @@ const NEAR = 15
 export const MARGIN = 0.03
 /** Every so many frames are compared first, and the rest only where these look promising. */
 const SPARSE = 8
+/** In a long song that isn't the one, the best place comes close to this by chance. Most songs end here. */
+const CHANCE = 0.42
 
 export function marksOf(frames: Uint8Array): Uint32Array {
   const marks = new Uint32Array(frames.length / BANDS)
@@ -47,8 +49,11 @@ function difference(clip: Uint32Array, song: Uint32Array, at: number, step: numb
  *  other place. */
 export function find(clip: Uint32Array, song: Uint32Array) {
   const best = { at: -1, off: 1, elsewhere: 1 }
-  for (let at = 0; at + clip.length <= song.length; at++) {
-    if (difference(clip, song, at, SPARSE) > best.elsewhere + 0.03) continue
+  const rough = new Float32Array(Math.max(0, song.length - clip.length + 1))
+  for (let at = 0; at < rough.length; at++) rough[at] = difference(clip, song, at, SPARSE)
+  if (!rough.some((off) => off < CHANCE)) return best
+  for (let at = 0; at < rough.length; at++) {
+    if ((rough[at] as number) > best.elsewhere + 0.03) continue
     const off = difference(clip, song, at, 1)
     const isNear = Math.abs(at - best.at) < NEAR
     if (off < best.off) Object.assign(best, { at, off, elsewhere: isNear ? best.elsewhere : best.off })

@@ -93,7 +93,10 @@ type Action = { login: Credentials; register: Credentials; passwd: PasswordChang
 
 /** Logs in, registers or changes the password. False when that failed; the user has been told why. */
 export async function _accAuth<A extends keyof Action>(action: A, body: Action[A]): Promise<boolean> {
+  const before = _accToken()
   const reply = await ask<AuthReply>(action, body).catch(() => null)
+  // The user has logged out meanwhile: no late answer logs them in again.
+  if (before && !_accToken()) return false
   if (reply?.value.ok !== true) {
     accountSaid(`⚠ ${reply ? reply.value.error || '失败' : '连不上服务器，请检查网络后重试'}`)
     return false

@@ -27,17 +27,23 @@ beforeEach(async () => {
   _plOnlineList.length = 0
 })
 
-test('deletes one song’s chunks and no other’s; the user’s own import of it streams from then on', async () => {
-  const own = song('own')
-  setItems([own], -1)
-  const key = _plKey(own)
-  _plOnlineList.push({ id: 'r1', name: 'own', size: own.size ?? 0, fkey: key, _lib: 'home' })
-  for (const one of [key, `lf:${key}:0`, `dl:${key}:12`, `dl:${key}:x|1:0`]) await idbPut('files', one, 1)
-  _dlCacheMap.set(key, { status: 'full' })
-  await _plCacheDeleteKeys([key])
-  expect(await idbKeys('files')).toEqual([`dl:${key}:x|1:0`])
-  expect(_plItems).toMatchObject([{ name: 'own', file: null, opfKey: key, oid: 'r1', lib: 'home' }])
-})
+test.each([
+  { why: 'not yet named by the library', more: {} },
+  { why: 'named by the library', more: { oid: 'r1', lib: 'home', ext: 'mp3' } },
+])(
+  'deletes one song’s chunks and no other’s; the user’s own import, $why, streams from then on',
+  async ({ more }) => {
+    const own = { ...song('own'), ...more }
+    setItems([own], -1)
+    const key = _plKey(own)
+    _plOnlineList.push({ id: 'r1', name: 'own', size: own.size ?? 0, fkey: key, _lib: 'home' })
+    for (const one of [key, `lf:${key}:0`, `dl:${key}:12`, `dl:${key}:x|1:0`]) await idbPut('files', one, 1)
+    _dlCacheMap.set(key, { status: 'full' })
+    await _plCacheDeleteKeys([key])
+    expect(await idbKeys('files')).toEqual([`dl:${key}:x|1:0`])
+    expect(_plItems).toMatchObject([{ name: 'own', file: null, opfKey: key, oid: 'r1', lib: 'home' }])
+  },
+)
 
 test('the song that plays goes on, and its file goes after it, or at the next start', async () => {
   const [now, next] = [song('now', '1'), song('next', '2')]

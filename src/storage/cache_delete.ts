@@ -103,8 +103,9 @@ async function deleteCopy(key: string) {
   } else {
     await deleteBytes(key)
     empty(key)
-    const items = _plItems.filter((item) => !item.oid || _plKey(item) !== key || item === currentItem())
     const current = currentItem()
+    // Only imports have an extension. Their `oid` says that the library has the song too, no more.
+    const items = _plItems.filter((item) => !item.oid || item.ext || _plKey(item) !== key || item === current)
     setItems(items, current ? items.indexOf(current) : _plIdx)
   }
   // The user's own import of the same song now streams from the library.

@@ -57,6 +57,8 @@ export interface BigSegInfo {
   total: number
   segBytes: number
   fullDur: number
+  /** The seconds at which pieces begin are only estimates. */
+  varies?: boolean
 }
 
 /** The one list that is played from and shown. Other code changes it through the functions below. */

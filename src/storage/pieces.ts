@@ -44,7 +44,8 @@ export async function _plBigPrepare(item: PlaylistItem): Promise<boolean> {
     _bc('bigPrepare variable rate')
     return false
   }
-  item._big = { off, br, total, segBytes: _BIG_LOCAL_SEG, fullDur: Math.max(1, ((total - off) * 8) / br) }
+  const fullDur = Math.max(1, ((total - off) * 8) / br)
+  item._big = { off, br, total, segBytes: _BIG_LOCAL_SEG, fullDur, varies }
   _bc(`bigPrepare ok br=${Math.round(br)} segs=${_plBigSegCount(item)}`)
   return true
 }
@@ -115,6 +116,14 @@ export function _plBigSwitchSeg(item: PlaylistItem, i: number, sec: number, play
   loadSource(url, Math.max(0, sec - _plBigSegStartTime(item, i)))
   if (play) _plPlayWithRetry(_plAudioEl())
   return true
+}
+
+/** Seconds until the next piece is due. The first piece carries the song's header, and the player believes that it is as
+ *  long as the song: it would jump to that end before it reports one. */
+export function _plBigPieceLeft(): number {
+  const item = _plItems[_plIdx]
+  if (!item?._big || item._big.varies || !_plIsBigLocal(item)) return Number.POSITIVE_INFINITY
+  return _plBigSegStartTime(item, (item._segIdx ?? 0) + 1) - _plBigAbsTime(item)
 }
 
 /** Goes on with the current song's next piece; false when there is none. */

@@ -23,7 +23,7 @@ export default async function measure({ visit, load, quantile }) {
         const start = performance.now()
         read = 0
         const end = 300 * (i + 2)
-        await window.measured.mp3Clip({ name: 'hour', file }, file.size, 3600, end - 15, end)
+        await window.measured.mp3Clip(file, 3600, end - 15, end)
         found.push({ read, time: performance.now() - start })
       }
       return found

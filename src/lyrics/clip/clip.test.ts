@@ -185,7 +185,7 @@ test.each([
 ])('MP3 of a rate that is %s', async (_, quiet, since) => {
   const frames = mp3(Array.from({ length: 4000 }, (_, i) => (i < quiet ? 64 : 128)))
   const file = new File([bytes('ID3', [4, 0, 0, 0, 0, 7, 104]), zeros(1000), ...frames], 'x.mp3')
-  const clip = await mp3Clip({ name: 'x', file }, file.size, 4000 * FRAME_SEC, 45, 60, { since })
+  const clip = await mp3Clip(file, 4000 * FRAME_SEC, 45, 60, { since })
   expect(clip?.b).toBeCloseTo(60, 1)
   // The frames of 15 s, which end where it says.
   const end = Math.round((clip?.b as number) / FRAME_SEC)

@@ -38,10 +38,7 @@ export async function _plExtractClip(pAtClick = 0): Promise<ClipResult> {
 
   switch (type) {
     case 'mp3':
-      return (
-        (await mp3Clip(item, source.size, length, a, b, playedSince(item))) ??
-        byShare(source, length, a, b, false)
-      )
+      return (await mp3Clip(source, length, a, b, playedSince(item))) ?? byShare(source, length, a, b, false)
     case 'flac':
       return (await flacClip(source, a, b, length)) ?? byShare(source, length, a, b, true)
     case 'wav':

@@ -1,6 +1,5 @@
-import type { PlaylistItem } from '../../playback/list'
 import { type Mp3Head, mp3Frame } from '../../storage/mp3'
-import { _plId3v2Size, _plRangeBytes, _plRangeFile, type Clip, text4, viewOf, windowed } from './source'
+import { _plId3v2Size, type Clip, type ClipSource, readBytes, text4, viewOf, windowed } from './source'
 
 // Seconds become bytes by the bit rate. Where that changes within the song, browsers only guess the place when they
 // jump, by up to ten seconds in an hour, and count on exactly from there. The clip must hold what is heard: so it is
@@ -25,17 +24,17 @@ export interface Played {
   byte?: number
 }
 
-/** Takes a stretch out of an MP3 file of `size` bytes and `length` seconds. Null when it is none. */
+/** Takes a stretch out of an MP3 file of `length` seconds. Null when it is none. */
 export async function mp3Clip(
-  item: PlaylistItem,
-  size: number,
+  source: ClipSource,
   length: number,
   a: number,
   b: number,
   played: Played = { since: 0 },
 ) {
-  const tag = _plId3v2Size(await _plRangeBytes(item, 0, 16))
-  const top = await _plRangeBytes(item, tag, tag + 16_384)
+  const { size } = source
+  const tag = _plId3v2Size(await readBytes(source, 0, 16))
+  const top = await readBytes(source, tag, tag + 16_384)
   const head = mp3Frame(top)
   if (!head?.br) return null
   const { marks, kind } = marksOf(top, head, tag, size, length)
@@ -49,9 +48,9 @@ export async function mp3Clip(
         : kind === 'table'
           ? (marks.filter(([sec]) => sec <= since).at(-1) ?? (marks[0] as Mark))
           : [since, byteAt(marks, since)]
-    if ((item.file && !item.partial) || anchor[1] - heard[1] < FAR) anchor = heard
+    if (source instanceof Blob || anchor[1] - heard[1] < FAR) anchor = heard
   }
-  const clip = await framesOf(item, size, anchor, a, b, length ? (size * 8) / length : head.br)
+  const clip = await framesOf(source, anchor, a, b, length ? (size * 8) / length : head.br)
   return { ...clip, ext: 'mp3' }
 }
 
@@ -64,8 +63,7 @@ function byteAt(marks: Mark[], sec: number) {
 
 /** The frames from `a` to `b`, counted from the anchor. */
 async function framesOf(
-  item: PlaylistItem,
-  size: number,
+  source: ClipSource,
   [anchorSec, anchorByte]: Mark,
   a: number,
   b: number,
@@ -76,12 +74,12 @@ async function framesOf(
   let at = Math.max(0, Math.floor(anchorByte - back))
   // One window holds the whole stretch and a little more: as a rule nothing is read twice.
   const span = Math.round(((b - a + 2) * br) / 8)
-  const read = windowed(_plRangeFile(item, size), span)
+  const read = windowed(source, span)
   const frames: Mark[] = []
   let counted = 0
   /** The song second of the first frame. */
   let zero = Number.NaN
-  scan: while (at < size) {
+  scan: while (at < source.size) {
     const bytes = await read(at, span)
     let i = 0
     while (i + 8 <= bytes.length) {

@@ -9,7 +9,7 @@ import { applyLyrics } from '../apply'
 import { currentSongSec } from '../clock'
 import { hasLink, lyricChoice, sendToLink } from '../link'
 import { _plPlayLock, _plPlaySearch } from '../lock_monitor'
-import { _plLockActive, _plLocks, dropSnapshot, type LockSegment, manualNow } from '../locks'
+import { _plLockActive, _plLocks, dropSnapshot, type LockSegment, manualNow, setManual } from '../locks'
 import { lyrics, setLyrics } from '../lyric_state'
 import { cloudSearch } from '../recognise'
 
@@ -166,6 +166,8 @@ function _onMatchVersionClick() {
 /** Takes the recognised lyric away. The song's locked stretches keep theirs. */
 function _plClearLrc() {
   const item = currentItem()
+  // It would wait for the last of the lines for ever.
+  setManual(null)
   setLyrics({ lines: [], title: '', artist: '', source: 'cleared' })
   if (item) {
     const key = _plKey(item)

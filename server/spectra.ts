@@ -7,6 +7,8 @@ import type { Song, Songs } from './songs'
 
 const HEAD = 8
 const FRAME = 64
+/** Nobody waits for the hour-long mix that somebody else plays. */
+const AT_ONCE = 2
 
 export interface Table {
   file: string
@@ -21,7 +23,7 @@ export function createSpectra(dir: string, songs: Songs) {
   mkdirSync(dir, { recursive: true })
   const waiting: { song: Song; file: string }[] = []
   const failed = new Set<string>()
-  let making = ''
+  const making = new Set<string>()
 
   const fileOf = ({ id, mark }: Song) =>
     join(dir, `${id}-${createHash('sha256').update(mark).digest('hex').slice(0, 8)}`)
@@ -46,21 +48,22 @@ export function createSpectra(dir: string, songs: Songs) {
       if (name.startsWith(`${id}-`)) await rm(join(dir, name), { force: true })
   }
 
-  /** One at a time, the song asked for last first: that is the one that plays. */
+  /** The song asked for last goes first: that is the one that plays. */
   async function work() {
-    if (making) return
+    if (making.size >= AT_ONCE) return
     for (let next = waiting.pop(); next; next = waiting.pop()) {
       const { song, file } = next
-      making = file
+      making.add(file)
       try {
         await forget(song.id)
         await runJob({ kind: 'table', file: songs.pathOf(song), out: file })
       } catch (error) {
         console.warn(`No spectrum of ${song.path}: ${(error as Error).message}`)
-        failed.add(file)
+        // A drive that is away or full is no fault of the song.
+        if (!/^E[A-Z]+$/.test((error as NodeJS.ErrnoException).code ?? '')) failed.add(file)
       }
+      making.delete(file)
     }
-    making = ''
   }
 
   return {
@@ -72,7 +75,7 @@ export function createSpectra(dir: string, songs: Songs) {
       if (failed.has(file)) return undefined
       const at = waiting.findIndex((other) => other.file === file)
       if (at >= 0) waiting.push(...waiting.splice(at, 1))
-      else if (making !== file) waiting.push({ song, file })
+      else if (!making.has(file)) waiting.push({ song, file })
       work()
       return 'soon'
     },

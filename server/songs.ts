@@ -65,6 +65,8 @@ export function createSongs(root: string, store: Store) {
   let version = 0
   let lookedWhole = 0
   let looking: Promise<void> | undefined
+  /** Where the songs lie. */
+  let drive = 0
 
   async function readFolder(path: string, changed: number): Promise<Folder> {
     const folder: Folder = { changed, settled: true, files: [], folders: [] }
@@ -147,12 +149,16 @@ export function createSongs(root: string, store: Store) {
 
   async function refresh(whole: boolean) {
     const seen = new Map<string, Folder>()
+    // What is known stays: the drive may come back.
+    const away = () => new Refusal(503, '曲库文件夹读不到，请检查硬盘是否接好')
     const changed = await look('', whole, seen).catch((error) => {
-      // What is known stays: the drive may come back.
-      if (/ENOENT|ENOTDIR|EACCES|EIO|ENXIO/.test(String(error)))
-        throw new Refusal(503, '曲库文件夹读不到，请检查硬盘是否接好')
-      throw error
+      throw /ENOENT|ENOTDIR|EACCES|EIO|ENXIO/.test(String(error)) ? away() : error
     })
+    const { dev } = await lstat(root)
+    const top = seen.get('')
+    // A drive that was taken off leaves an empty folder of another drive.
+    if (songs.size && dev !== drive && !top?.files.length && !top?.folders.length) throw away()
+    drive = dev
     if (whole) lookedWhole = Date.now()
     if (!changed && seen.size === folders.size) return
     const files = [...seen.values()].flatMap((folder) => folder.files)

@@ -18,7 +18,9 @@ import { _opfList, opfFile } from './private_store'
 // and then play it.
 
 const READING = '◌ 正在读取本机文件…'
-const UNREADABLE = '⚠️ 本机文件读取失败，请重新导入这个文件'
+
+/** Songs of which this device has no safe copy, although their entry looks whole: importing them again is welcome. */
+export const unsafe = new WeakSet<PlaylistItem>()
 
 /** Gives the entry its file, when the database holds it as one, and plays nothing. */
 async function loadStored(item: PlaylistItem): Promise<'ready' | 'empty' | 'gone' | 'unreadable'> {
@@ -48,10 +50,7 @@ export async function _plHydrateIdb(i: number) {
   const big = _plBigSize(item) > _BIG_LOCAL_MIN
   if (big) setStatus(READING)
   const found = await loadStored(item)
-  if (found === 'unreadable') {
-    setStatus(UNREADABLE)
-    return
-  }
+  if (found === 'unreadable') return sayUnreadable(item)
   const why = found === 'empty' ? '⚠️ 本机文件是 0 字节（数据已损坏）' : '⚠️ 本机文件已不存在'
   if (found !== 'ready' && !(await elsewhere(item, key, 'idb empty', why))) return passOver(request)
   playOn(item, request)
@@ -77,8 +76,7 @@ export async function _plHydrateLf(i: number) {
   try {
     file = await fileOfChunks(key, item.name)
   } catch {
-    setStatus(UNREADABLE)
-    return
+    return sayUnreadable(item)
   }
   if (file) {
     item.file = file
@@ -92,8 +90,13 @@ export async function _plHydrateLf(i: number) {
   playOn(item, request)
 }
 
+function sayUnreadable(item: PlaylistItem) {
+  unsafe.add(item)
+  setStatus('⚠️ 本机文件读取失败，请重新导入这个文件')
+}
+
 /** The song before ended and this one is nowhere: the music goes on with the next. */
-function passOver(request: PlayRequest) {
+export function passOver(request: PlayRequest) {
   if (request.auto && stillWanted(request)) _plNext()
 }
 

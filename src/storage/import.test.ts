@@ -6,6 +6,7 @@ import { startStatus } from '../core/status/status'
 import { startElement } from '../playback/element'
 import { _plItems, _plKey, setItems } from '../playback/list'
 import { _lfStore, isFullLocal } from './big_store'
+import { isWholeHere } from './hydrate'
 import { _plImportLocalFiles } from './import'
 import { _plLibReadyResolve } from './library_ready'
 import { _opfList, _opfSongsDir } from './private_store'
@@ -60,10 +61,12 @@ test('an entry without its bytes takes them from the file, where it stands', asy
     { name: 'stub', size: 10, bigLocalStub: true },
   ]
   setItems([...ghosts], 1)
-  await _plImportLocalFiles(ghosts.map(({ name }) => file(`${name}.mp3`)))
-  expect(_plItems).toEqual(
-    ghosts.map(({ name }) => expect.objectContaining({ name, file: expect.any(File) })),
-  )
+  const picked = ghosts.map(({ name }) => file(`${name}.mp3`))
+  await _plImportLocalFiles(picked)
+  expect(_plItems.map(({ name }) => name)).toEqual(ghosts.map(({ name }) => name))
+  expect(_plItems.every(isWholeHere)).toBe(true)
+  // Their disk may be unplugged now.
+  expect(_plItems.some((item) => item.file && picked.includes(item.file))).toBe(false)
   for (const item of _plItems)
     expect([item.opfKey, item.online, item.bigLocalStub]).toEqual([undefined, undefined, undefined])
   expect(status()).toBe('● 已重新导入 3 首本地歌曲 · 曲库共 3 首 · 下次打开还在')
@@ -81,6 +84,12 @@ test('a big song goes into chunks where files cannot be written, and counts as f
   vi.spyOn(navigator.storage, 'estimate').mockResolvedValue({ quota: 26 * MIB, usage: MIB })
   await _plImportLocalFiles([file('more.flac', 25 * MIB), file('small.mp3')])
   expect(status()).toBe('⚠️ 已添加 2 首，其中 1 首没能存进本机（内存/空间不足）：重开 App 后这几首要重新导入')
+
+  // With room again, the same file is no double.
+  vi.restoreAllMocks()
+  await _plImportLocalFiles([file('more.flac', 25 * MIB), file('small.mp3')])
+  expect(status()).toMatch('已重新导入 1 首本地歌曲 · 跳过 1 首重复')
+  expect([..._opfList.keys()]).toEqual([`more|${25 * MIB}`])
 })
 
 test('a store of chunks that fails leaves nothing, and takes nothing of a song whose name goes on', async () => {

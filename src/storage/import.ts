@@ -10,11 +10,12 @@ import { _plIdx, _plItems, _plKey, currentItem, type PlaylistItem, setItems } fr
 import { _plPlay } from '../playback/play'
 import { _plBigLocalRaw } from './big_files'
 import { _lfStore, dropChunks } from './big_store'
-import { isWholeHere } from './hydrate'
+import { isWholeHere, storedFile, unsafe } from './hydrate'
 import { _plLibReady } from './library_ready'
-import { saveLibrary } from './library_record'
+import { saveLibrary, whileImporting } from './library_record'
 import { _plBigPrepare } from './pieces'
 import { _opfRemove, _opfStoreLocalFile } from './private_store'
+import { releaseUrl } from './when_left'
 
 // Takes the user's own files into the list, where they play at once, and stores them one after the other, so that
 // they are there at the next start. It only ever adds.
@@ -81,7 +82,7 @@ export async function _plImportLocalFiles(list: Iterable<File>) {
       () => true,
       () => false,
     )
-    const failed = await storeAll(fresh)
+    const failed = await whileImporting(() => storeAll(fresh))
     await saveLibrary().catch((error) => {
       // A full disk: the songs are found by the names that were written first.
       if (!named) throw error
@@ -121,7 +122,7 @@ function sortIn(files: File[]) {
     if (!old) {
       known.set(key, item)
       added.push(item)
-    } else if (!isWholeHere(old)) {
+    } else if (!isWholeHere(old) || unsafe.has(old)) {
       giveFile(old, item)
       again.push(old)
     }
@@ -135,6 +136,8 @@ function giveFile(item: PlaylistItem, { file, size, ext }: PlaylistItem) {
     'online',
     'partial',
     'opfKey',
+    'idbKey',
+    'lfKey',
     'bigLocalStub',
     '_big',
     '_bigFail',
@@ -163,7 +166,13 @@ async function storeAll(items: PlaylistItem[]): Promise<number> {
     const open = group.filter((item) => item.file && !item.lfKey && _plItems.includes(item))
     const together = open.length > 1 && (await storeTogether(open))
     for (const item of open) {
-      if (!together && !(await storeSong(item))) failed++
+      if (!item.file) continue // its play has stored it
+      const mark = together ? 'idbKey' : await storeSong(item)
+      if (mark) await useStored(item, mark)
+      else {
+        unsafe.add(item)
+        failed++
+      }
       if (!_plItems.includes(item)) await forget(_plKey(item))
     }
   }
@@ -192,27 +201,38 @@ const storeTogether = (items: PlaylistItem[]) =>
     () => false,
   )
 
-async function storeSong(item: PlaylistItem): Promise<boolean> {
+/** The mark of the place that took the song; none when it found none. */
+async function storeSong(item: PlaylistItem): Promise<'idbKey' | 'opfKey' | 'lfKey' | undefined> {
   const key = _plKey(item)
-  const { name, file, oid, lib } = item
-  if (!file) return true
+  const { name, oid, lib } = item
+  const file = item.file as File
   if (!_plBigLocalRaw(item)) {
     try {
       await idbPut('files', key, file)
-      return true
+      return 'idbKey'
     } catch (error) {
       _bc(`idbPut files FAIL ${name} :: ${error}`)
-      return false
+      return
     }
   }
   item._bigFail = !(await _plBigPrepare(item))
-  const inChunks = Policy.bigFile === 'sw-stream'
-  if (!inChunks && (await _opfStoreLocalFile(key, name, file.size, file, oid, lib))) item.opfKey = key
-  else if (await _lfStore(key, name, file.size, file, false, oid, lib)) item.lfKey = key
-  else return false
-  // The song that plays keeps its file until the next start; the others are read from the store.
-  if (item !== currentItem() && (item.opfKey || inChunks)) item.file = null
-  return true
+  if (Policy.bigFile !== 'sw-stream' && (await _opfStoreLocalFile(key, name, file.size, file, oid, lib)))
+    return 'opfKey'
+  if (await _lfStore(key, name, file.size, file, false, oid, lib)) return 'lfKey'
+}
+
+/** The disk that the song came from may be unplugged at any moment: from now on it plays from the store. */
+async function useStored(item: PlaylistItem, mark: 'idbKey' | 'opfKey' | 'lfKey') {
+  const key = _plKey(item)
+  unsafe.delete(item)
+  if (item === currentItem()) {
+    // It plays on with the file that it has, and goes on with this one when that fails.
+    item.file = (await storedFile({ ...item, [mark]: key })) ?? item.file
+    if (mark !== 'idbKey') item[mark] = key
+    return
+  }
+  releaseUrl(key, item.url)
+  Object.assign(item, { [mark]: key, file: null, url: '', _segUrls: undefined })
 }
 
 /** The user deleted the song while it was being stored. */

@@ -88,6 +88,13 @@ export function settleLibrary(entries: readonly SongLibraryEntry[]) {
   for (const { key } of entries) known.add(key)
 }
 
+const IMPORT = 'zv-import'
+/** Other pages can see that songs are being stored: the record names them, and their bytes are still to come. */
+export const whileImporting = <T>(work: () => Promise<T>): Promise<T> =>
+  navigator.locks ? navigator.locks.request(IMPORT, { mode: 'shared' }, work) : work()
+export const isImporting = async () =>
+  !!(await navigator.locks?.query().catch(() => null))?.held?.some(({ name }) => name === IMPORT)
+
 /** The two halves of a song's key. Names may hold a bar themselves. */
 export const nameOfKey = (key: string) =>
   (key.includes('|') ? key.slice(0, key.lastIndexOf('|')) : key) || key

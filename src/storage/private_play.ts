@@ -12,6 +12,7 @@ import { playOn } from '../playback/play'
 import { type PlayRequest, playRequest, stillWanted } from '../playback/request'
 import { _plCloudCache } from './download_cache'
 import { _dlCacheMap } from './download_state'
+import { passOver } from './hydrate'
 import { saveLibrary } from './library_record'
 import { _plLocalUrlFor } from './pieces'
 import { _opfList, _opfRemove, _opfSongsDir, opfFile } from './private_store'
@@ -49,6 +50,7 @@ export async function _opfHydrate(i: number, byTap = false) {
   const item = _plItems[i]
   if (!item?.opfKey) return
   const request = playRequest()
+  const known = _opfList.has(item.opfKey)
   const slow = setTimeout(setStatus, 400, '☁ 读取手机缓存…')
   const found = await _opfLoad(item)
   clearTimeout(slow)
@@ -62,6 +64,8 @@ export async function _opfHydrate(i: number, byTap = false) {
   } else {
     const why = found === 'gone' ? '的缓存已不存在' : '本机没有文件'
     setStatus(`⚠️ 「${item.name || '这首歌'}」${why}，点它可重新导入或移除`)
+    // From now on the steps from song to song leave it out.
+    if (known && found === 'gone') passOver(request)
   }
 }
 

@@ -27,11 +27,13 @@ import { _dlCacheMap } from './download_state'
 import {
   asEntry,
   describesList,
+  isImporting,
   nameOfKey,
   readLibrary,
   type SongLibraryEntry,
   settleLibrary,
   sizeOfKey,
+  storing,
   writeLibrary,
 } from './library_record'
 import { fileUrl } from './pieces'
@@ -89,7 +91,7 @@ async function restoreSongs(before: Set<PlaylistItem>, privateStore?: Promise<un
   await privateStore
   const found = new Map<string, PlaylistItem>()
   const inFolder = new Map(folder.map((item) => [_plKey(item), item]))
-  const lost: string[] = []
+  const lost: SongLibraryEntry[] = []
   const library: SongLibraryEntry[] | null = record && []
   const pause = pauses()
   for (const value of record ?? []) {
@@ -100,15 +102,17 @@ async function restoreSongs(before: Set<PlaylistItem>, privateStore?: Promise<un
     if (found.has(entry.key)) continue
     const item = inFolder.get(entry.key) ?? (await locate(entry, stock)) ?? elsewhere(entry)
     if (item) found.set(entry.key, item)
-    else lost.push(nameOfKey(entry.key))
+    else lost.push(entry)
   }
   for (const [key, item] of inFolder) if (!found.has(key)) found.set(key, item)
   await unlisted(stock, found, library)
 
   await pause()
-  settleLibrary(library ?? [])
+  // Another page may be storing them in this moment: then they stay in the record.
+  const coming = lost.length && (await isImporting())
+  settleLibrary(coming ? (library ?? []).filter((entry) => !lost.includes(entry)) : (library ?? []))
   const items = show([...found.values()], before)
-  if (lost.length) tellLost(lost)
+  if (lost.length && !coming) tellLost(lost.map(({ key }) => nameOfKey(key)))
   void afterwards(stock, items, library ?? []).catch((error) => fault('restore', error))
 }
 
@@ -330,11 +334,18 @@ function show(found: PlaylistItem[], before: Set<PlaylistItem>): PlaylistItem[] 
 async function afterwards(stock: Stock, items: PlaylistItem[], library: SongLibraryEntry[]) {
   await new Promise((resolve) => setTimeout(resolve))
   if (!describesList(library)) await writeLibrary()
-  await clearUp(stock)
+  await clearUp(stock, items)
   await moveBigFiles(items)
 }
 
-async function clearUp({ files, meta }: Stock) {
+async function clearUp(stock: Stock, items: PlaylistItem[]) {
+  // Deleted songs may have come again since, by an import or a download.
+  const before = new Set(items)
+  const again = new Set([..._plItems.filter((item) => !before.has(item)).map(_plKey), ...storing.keys()])
+  const isNew = (key: string) =>
+    [key, key.slice(3), key.slice(3).replace(/:\d+$/, '')].some((song) => again.has(song))
+  const files = stock.files.filter((key) => !isNew(key))
+  const meta = stock.meta.filter((key) => !isNew(key))
   if (files.length) await idbDel('files', files)
   if (meta.length) await idbDel('meta', meta)
 }

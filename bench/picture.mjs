@@ -1,5 +1,6 @@
-// What a frame of the picture costs the page's thread, with music and all layers, as a multiple of a yardstick taken
-// in the same frames: one look at an analyser and 64 plain rectangles.
+// What a frame of the picture costs the page's thread, with music and all layers, as a multiple of a yardstick: a page
+// that only looks at an analyser and fills 64 plain rectangles. Both count all that their frames do, from the same
+// start: right behind another picture, the rectangles would find the processor warm and cost a third.
 const RATE = 22_050
 const SECONDS = 40
 const MEASURED_MS = 8000
@@ -30,13 +31,13 @@ function beats() {
   return { name: 'beats.wav', mimeType: 'audio/wav', buffer }
 }
 
-/** Runs in the page before its scripts: times whatever they do in a frame, and the yardstick after it. */
+/** Runs in the page before its scripts: times whatever they do in a frame. */
 function watch(shape) {
   localStorage.setItem('zv_spectrum_on', '1')
   localStorage.setItem('zv_spec_src', 'rt')
   localStorage.setItem('zv_speccfg', JSON.stringify({ shape }))
   const request = window.requestAnimationFrame.bind(window)
-  const timed = { frames: [], yardstick: [] }
+  const timed = { frames: [] }
   window.timed = timed
   let current = 0
   const spent = (run) => {
@@ -50,35 +51,33 @@ function watch(shape) {
       current = time
       timed.frames[timed.frames.length - 1] += spent(() => run(time))
     })
-  window.startYardstick = () => {
-    const audio = new AudioContext()
-    const analyser = audio.createAnalyser()
-    analyser.fftSize = 1024
-    const tone = audio.createOscillator()
-    tone.connect(analyser)
-    tone.start()
-    const levels = new Float32Array(analyser.frequencyBinCount)
-    const canvas = document.createElement('canvas')
-    Object.assign(canvas, { width: innerWidth, height: innerHeight })
-    canvas.style.cssText = 'position:fixed;top:0;left:0;pointer-events:none;opacity:0.01'
-    document.body.append(canvas)
-    const pen = canvas.getContext('2d')
-    const draw = () => {
-      analyser.getFloatFrequencyData(levels)
-      pen.clearRect(0, 0, innerWidth, innerHeight)
-      for (let i = 0; i < 64; i++) pen.fillRect(i * 20, innerHeight, 15, -levels[i * 4] - 100)
-    }
-    const frame = () => {
-      timed.yardstick.push(spent(draw))
-      request(frame)
-    }
-    request(frame)
-  }
 }
 
-async function measure({ browser, address, quantile }, { shape, ...options }) {
+function drawYardstick() {
+  const audio = new AudioContext()
+  const analyser = audio.createAnalyser()
+  analyser.fftSize = 1024
+  const tone = audio.createOscillator()
+  tone.connect(analyser)
+  tone.start()
+  const levels = new Float32Array(analyser.frequencyBinCount)
+  const canvas = document.createElement('canvas')
+  Object.assign(canvas, { width: innerWidth, height: innerHeight })
+  canvas.style.cssText = 'position:fixed;top:0;left:0'
+  document.body.append(canvas)
+  const pen = canvas.getContext('2d')
+  const frame = () => {
+    analyser.getFloatFrequencyData(levels)
+    pen.clearRect(0, 0, innerWidth, innerHeight)
+    for (let i = 0; i < 64; i++) pen.fillRect(i * 20, innerHeight, 15, -levels[i * 4] - 100)
+    requestAnimationFrame(frame)
+  }
+  requestAnimationFrame(frame)
+}
+
+/** A page of that size, its frames timed. Only an isolated page has a clock that is fine enough. */
+async function open({ browser, address }, shape, options, body) {
   const context = await browser.newContext({ viewport: { width: 1280, height: 720 }, ...options })
-  // Only an isolated page has a clock that is fine enough.
   await context.route(
     (url) => url.pathname === '/',
     async (route) => {
@@ -87,17 +86,35 @@ async function measure({ browser, address, quantile }, { shape, ...options }) {
         'cross-origin-opener-policy': 'same-origin',
         'cross-origin-embedder-policy': 'credentialless',
       }
-      await route.fulfill({ response, headers: { ...response.headers(), ...isolated } })
+      await route.fulfill({ response, headers: { ...response.headers(), ...isolated }, body })
     },
   )
   const page = await context.newPage()
   await page.addInitScript(watch, shape)
   await page.goto(address)
+  return page
+}
+
+async function yardstick(tools) {
+  const page = await open(tools, '', {}, '<!doctype html><body>')
+  await page.evaluate(drawYardstick)
+  await page.waitForTimeout(1000)
+  await page.evaluate(() => {
+    window.timed.frames.length = 0
+  })
+  await page.waitForTimeout(MEASURED_MS / 2)
+  const { frames } = await page.evaluate(() => window.timed)
+  await page.context().close()
+  return tools.quantile(frames)
+}
+
+async function measure(tools, shape, options) {
+  const page = await open(tools, shape, options)
+  const context = page.context()
   await page.waitForFunction(() => '_zvLoaded' in window)
   await page.setInputFiles('#localInput', beats())
   await page.waitForFunction(() => document.getElementById('playerAudio').readyState > 2)
   await page.evaluate(() => document.getElementById('playerAudio').play())
-  await page.evaluate(() => window.startYardstick())
   // Where WebGL turns out too slow, the picture has changed to 2D by then.
   await page.waitForTimeout(9000)
 
@@ -108,30 +125,30 @@ async function measure({ browser, address, quantile }, { shape, ...options }) {
   }
   const before = await used()
   await page.evaluate(() => {
-    window.timed.frames.length = window.timed.yardstick.length = 0
+    window.timed.frames.length = 0
   })
   await page.waitForTimeout(MEASURED_MS)
-  const { frames, yardstick } = await page.evaluate(() => window.timed)
+  const { frames } = await page.evaluate(() => window.timed)
   const kept = (await used()) - before
   await context.close()
-  const median = quantile(frames)
+  const median = tools.quantile(frames)
   return {
     rate: (frames.length * 1000) / MEASURED_MS,
-    yardstick: quantile(yardstick),
-    ratio: median / quantile(yardstick),
-    uneven: quantile(frames, 0.95) / median,
+    median,
+    uneven: tools.quantile(frames, 0.95) / median,
     kept: Math.max(0, kept) / frames.length,
   }
 }
 
 export default async function (tools) {
-  const full = await measure(tools, { shape: 'mirror' })
-  const light = await measure(tools, { shape: 'mirror', userAgent: car })
+  const one = await yardstick(tools)
+  const full = await measure(tools, 'mirror')
+  const light = await measure(tools, 'mirror', { userAgent: car })
   return [
-    ['the yardstick of the picture', full.yardstick, 'ms'],
-    ['a whole frame with music and all layers', full.ratio, '×', '6'],
+    ['the yardstick of the picture', one, 'ms'],
+    ['a whole frame with music and all layers', full.median / one, '×', '6'],
     ['the same, 95th percentile over the median', full.uneven, '×', '2'],
-    ['the same on a weak device', light.ratio, '×', '3'],
+    ['the same on a weak device', light.median / one, '×', '3'],
     ['frames drawn in a second', full.rate, ''],
     ['memory that a frame leaves behind', full.kept, 'bytes', '0'],
   ]

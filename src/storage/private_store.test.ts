@@ -39,9 +39,13 @@ const put = (key: string, text = 'song', oid = '') =>
 
 test('a stored song is found again at the next start, a broken-off one is not', async () => {
   expect(await put('50% a/b:c|4')).toBe(true)
-  await (await _opfSongsDir())?.getFileHandle(_opfName('half|9'), { create: true })
+  const half = await (await _opfSongsDir())?.getFileHandle(_opfName('half|9'), { create: true })
+  // Another page is in the middle of it.
+  const writing = await half?.createWritable()
+  await writing?.write('half')
   _opfList.clear()
   await _opfScan()
+  await writing?.abort()
   expect([..._opfList.keys()]).toEqual(['50% a/b:c|4'])
   expect(_dlCacheMap.get('50% a/b:c|4')).toEqual({ status: 'full' })
   expect(await (await opfFile('50% a/b:c|4'))?.text()).toBe('song')

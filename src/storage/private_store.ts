@@ -55,6 +55,10 @@ export async function opfFile(key: string): Promise<File | null> {
   return read().catch(() => null)
 }
 
+/** Chromium's own files beside those that are being written. They stay behind when the browser is killed. */
+const UNFINISHED = '.crswap'
+const HOUR_MS = 3600_000
+
 /** Finds what the store holds. */
 export async function _opfScan() {
   try {
@@ -66,7 +70,13 @@ export async function _opfScan() {
     const found: Promise<[string, OpfListEntry] | null>[] = []
     const read = async (name: string, handle: FileSystemHandle): Promise<[string, OpfListEntry] | null> => {
       const key = decodeURIComponent(name)
-      const size = metas.get(opfMetaKey(key))?.size || (await (handle as FileSystemFileHandle).getFile()).size
+      const file = () => (handle as FileSystemFileHandle).getFile()
+      if (name.endsWith(UNFINISHED)) {
+        // Another page may be writing it. One that nobody writes any more only takes up room.
+        if (Date.now() - (await file()).lastModified > HOUR_MS) await dir.removeEntry(name)
+        return null
+      }
+      const size = metas.get(opfMetaKey(key))?.size || (await file()).size
       // An empty file is what a writer leaves behind that never came to its end.
       return size ? [key, { name, size }] : null
     }

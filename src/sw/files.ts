@@ -9,6 +9,8 @@ export const CACHE = 'zv-v9.67'
 export const SHARE_CACHE = 'zv-share'
 
 const INDEX = './index.html'
+/** The paths that open the player. */
+const START = /^\/(index\.html)?$/
 const APP = 'app.js'
 /** What a start without a network needs, by addresses without a query: they serve every version. */
 const SHELL = [
@@ -70,14 +72,20 @@ async function fetched(event: FetchEvent): Promise<Response> {
     const reply = await fetch(request, { cache: 'no-cache' })
     if (reply.ok) keep(reply)
     _swDiag(reply.ok ? `SLOW ${rel}` : `SLOW-BAD ${rel} st=${reply.status}`)
-    return reply
+    // A tunnel or proxy answers for a server that is down: to the user that is a start without a network.
+    const down = reply.status >= 500 && (!nav || START.test(pathname))
+    return (down && (await kept(request))) || reply
   } catch {
-    if (nav) return (await cachedIndex()) ?? offlinePage()
-    const any = await caches.match(request, { ignoreSearch: true, ignoreVary: true })
-    return any ?? new Response(null, { status: 504, statusText: 'Offline' })
+    const offline = () => (nav ? offlinePage() : new Response(null, { status: 504, statusText: 'Offline' }))
+    return (await kept(request)) ?? offline()
   }
 }
 
+/** What stands in for a file that cannot be fetched. */
+const kept = (request: Request) =>
+  request.mode === 'navigate'
+    ? cachedIndex()
+    : caches.match(request, { ignoreSearch: true, ignoreVary: true })
 const cachedIndex = async () => (await caches.match(INDEX)) ?? caches.match('./')
 
 /** Keeps a fetched file. The start page is kept for starts without a network too, whatever its query was. */
@@ -85,8 +93,7 @@ async function store(request: Request, reply: Response) {
   const cache = await caches.open(CACHE)
   const { pathname, search } = new URL(request.url)
   try {
-    if (request.mode === 'navigate' && /^\/(index\.html)?$/.test(pathname))
-      await cache.put(INDEX, reply.clone())
+    if (request.mode === 'navigate' && START.test(pathname)) await cache.put(INDEX, reply.clone())
     await cache.put(request, reply)
     if (!search) return
     // The same file of an older release.

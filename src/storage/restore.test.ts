@@ -3,9 +3,11 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { _idb, idbGet, idbKeys, idbPut, openDatabase } from '../core/db/db'
 import { IDB_NAME } from '../core/db/schema'
 import { _dialogClose, _zvDialogEl } from '../core/dialog/dialog'
+import { Policy } from '../core/platform/platform'
 import { startStatus } from '../core/status/status'
 import { _plItems, _plKey, setItems } from '../playback/list'
 import { _dlCacheMap } from './download_state'
+import { isWholeHere } from './hydrate'
 import { _plLibReadyResolve } from './library_ready'
 import { saveLibrary } from './library_record'
 import { _opfList, _opfScan, _opfSongsDir, _opfStoreLocalFile } from './private_store'
@@ -158,4 +160,12 @@ test('a big song that lies whole in the database moves to the private file store
   await restart()
   await vi.waitFor(async () => expect(await idbKeys('files')).toEqual([]), 10_000)
   expect([where(), _opfList.get(key)?.size]).toEqual([{ [key]: 'opfKey' }, 25 * MIB])
+})
+
+test('on an iPhone a big song that was not stored stays, and takes its file when it is imported again', async () => {
+  const phone = vi.spyOn(Policy, 'bigFile', 'get').mockReturnValue('sw-stream')
+  await idbPut('meta', 'library', [element(`big|${25 * MIB}`)])
+  await restart()
+  phone.mockRestore()
+  expect(_plItems.map((item) => [_plKey(item), isWholeHere(item)])).toEqual([[`big|${25 * MIB}`, false]])
 })

@@ -165,7 +165,9 @@ async function locate(song: SongLibraryEntry, stock: Stock): Promise<PlaylistIte
   if (begun) return begun
   // On an iPhone such a song tells, when it is played, that its file must be imported again.
   const big = isBigSong(sizeOfKey(key), oid)
-  return Policy.bigFile === 'sw-stream' && big && !song.opfKey ? { ...itemOf(song), idbKey: key } : undefined
+  return Policy.bigFile === 'sw-stream' && big && !song.opfKey
+    ? { ...itemOf(song), bigLocalStub: true }
+    : undefined
 }
 
 const itemOf = ({ key, size, oid, lib, ext }: SongLibraryEntry): PlaylistItem => ({

@@ -171,7 +171,9 @@ export function startLink({ port, name, songs, spectra, recognition }: Parts) {
       const [title, asked] = [plain(reply.title ?? ''), plain(query)]
       const isOther = !title.includes(asked) && !asked.includes(title)
       offerChoice(reply, isOther)
-      if (isPick && !isOther) sendLyrics(reply.recommended_cid, 'manual_local')
+      if (isOther) return
+      if (isPick) sendLyrics(reply.recommended_cid, 'manual_local')
+      else say(page, { type: 'recognize_started', msg: `找到 ${reply.candidates?.length} 个版本` })
     }
 
     const answers: {

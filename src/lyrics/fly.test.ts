@@ -1,5 +1,6 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { setSource } from '../audio/features'
+import { hooks } from '../core/hooks'
 import { H, startLayout, W } from '../core/layout/layout'
 import { startElement } from '../playback/element'
 import { setItems } from '../playback/list'
@@ -56,6 +57,15 @@ test('the line that is sung stands large near the lower edge, the next ones behi
   expect(far?.fs).toBeLessThan(0.04 * H)
   expect(drawnAt(3.4, lines)).toEqual([])
   expect(drawnAt(40, lines)).toEqual([])
+})
+
+test('the line that is sung stands above the controls that cover the lower edge', () => {
+  hooks.coveredFoot = () => 100
+  onTestFinished(() => {
+    delete hooks.coveredFoot
+  })
+  vi.spyOn(performance, 'now').mockReturnValue(1e9)
+  expect(drawnAt(10, [[10, '一']])[0]?.py).toBeCloseTo(0.88 * (H - 100))
 })
 
 test('long lines are shrunk to the picture, and never cover each other', () => {

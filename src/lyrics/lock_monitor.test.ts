@@ -9,7 +9,7 @@ import { _plPlay } from '../playback/play'
 import { seekTo } from '../playback/position'
 import { startApply } from './apply'
 import { currentSongSec, setLyricSec, songSec } from './clock'
-import { _onLockLyricsClick, _plPlaySearch, startLockMonitor } from './lock_monitor'
+import { _onLockLyricsClick, _plPlaySearch, _plUnlockCurrentLyrics, startLockMonitor } from './lock_monitor'
 import {
   _plCurLocks,
   _plCurLrcs,
@@ -128,4 +128,17 @@ test('outside of its stretches a locked song shows what was locked last', async 
   await play(30)
   await vi.waitFor(() => expect(lyrics.title).toBe('stored'))
   expect(currentSongSec() - songSec()).toBeCloseTo(0, 1)
+})
+
+test('an unlocked place keeps its lyric on screen, and the lock does not come back', async () => {
+  _plLocks.set(_plKey(item), { segments: [seg(10, 40, 'a'), seg(50, 90, 'b')] })
+  await play(20)
+  await expect.poll(() => lyrics.title).toBe('a')
+  await expect.poll(() => document.getElementById('unlockLyricsBtn')?.hidden).toBe(false)
+  const before = currentSongSec() - songSec()
+  expect(_plUnlockCurrentLyrics()).toBe(true)
+  expect([lyrics.title, status(), _plLockActive]).toEqual(['a', '🔓 已解除歌词锁定（删除 1 段）', null])
+  expect(currentSongSec() - songSec()).toBeCloseTo(before, 1)
+  expect([_plCurLocks()?.segments.map(({ title }) => title), _plCurLrcs.size]).toEqual([['b'], 0])
+  expect(_plUnlockCurrentLyrics()).toBe(false)
 })

@@ -18,6 +18,7 @@ import {
   _plManual,
   _plResolveOverlaps,
   covers,
+  dropSnapshot,
   LOOKUP,
   type LockSegment,
   MANUAL_TAIL_SEC,
@@ -119,7 +120,8 @@ export function _onLockLyricsClick() {
   const now = songTime()
   const locked = _plCurLocks()?.segments.find((seg) => covers(seg, now))
   if (locked) {
-    setLockActive(locked)
+    // Without a choice of the user, the monitor puts it on screen.
+    if (manualNow()) setLockActive(locked)
     const { start, end } = locked
     return setStatus(`🔒 当前位置已在锁定中（${leFmt(start)}→${leFmt(end)}），可在编辑页拖动调整`)
   }
@@ -137,15 +139,45 @@ export function _onLockLyricsClick() {
   setStatus(`🔒 已锁定歌词：${seg.title || '当前歌词'}（可在设置里拖动调整起止）`)
 }
 
+/** Takes the lock away from this place of the song. Its lyric stays on screen. */
+export function _plUnlockCurrentLyrics(): boolean {
+  const refuse = (text: string) => {
+    setStatus(`🔓 ${text}`)
+    return false
+  }
+  const item = currentItem()
+  if (!item) return refuse('请先播放歌曲')
+  const record = _plCurLocks()
+  if (!record?.segments.length) return refuse('这首歌还没有锁定的歌词')
+  const now = songTime()
+  const kept = record.segments.filter((seg) => seg !== _plLockActive && !covers(seg, now))
+  const count = record.segments.length - kept.length
+  setLockActive(null)
+  if (!count) return refuse('当前位置没有锁定的歌词（可在编辑页里删除其他段）')
+  if (_plManual?.kind === 'lock' && !kept.includes(_plManual.seg)) _plEndManual()
+  record.segments = kept
+  _plLocksSave()
+  // It would come back beside the other segments.
+  dropSnapshot(_plKey(item))
+  _plSuppressSync(true)
+  setStatus(`🔓 已解除歌词锁定（删除 ${count} 段）`)
+  return true
+}
+
+function showButton(id: string, shown: boolean) {
+  const button = document.getElementById(id)
+  if (button) button.hidden = !shown
+}
+
 function _lockMonitorTick() {
   const isPlayer = features.source === 'player'
-  const button = document.getElementById('lockLyricsBtn')
-  if (button) button.hidden = !isPlayer || !lyrics.lines.length
+  const now = songTime()
+  const seg = _plCurLocks()?.segments.find((seg) => covers(seg, now)) ?? null
+  showButton('lockLyricsBtn', isPlayer && lyrics.lines.length > 0)
+  showButton('unlockLyricsBtn', isPlayer && !!seg)
   versionsTick()
   if (!isPlayer || !currentItem() || _plAudioEl().paused) return
 
-  const now = songTime()
-  const seg = _plCurLocks()?.segments.find((seg) => covers(seg, now)) ?? null
   if (_plManual) endPlayedOut(now)
   if (!_plManual) {
     if (seg && seg !== _plLockActive) _plApplyLocked(seg)
@@ -203,7 +235,10 @@ export function startLockMonitor() {
   songStarted.on(applyStored)
   sourceChanged.on(applyStored)
 
-  const button = document.getElementById('lockLyricsBtn')
-  if (button) button.onclick = _onLockLyricsClick
+  for (const [id, click] of Object.entries({
+    lockLyricsBtn: _onLockLyricsClick,
+    unlockLyricsBtn: _plUnlockCurrentLyrics,
+  }))
+    document.getElementById(id)?.addEventListener('click', click)
   setInterval(_lockMonitorTick, TICK_MS)
 }

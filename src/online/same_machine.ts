@@ -16,8 +16,8 @@ export const _LIB_DIRECT = new Map<string, string>()
 /** One search for each library in the page's life. */
 const _LIB_DP = new Map<string, Promise<void>>()
 
-/** Any other page would look for servers on its visitors' machines. */
-const isOwnMachine = () =>
+/** The page comes from the machine that shows it. Any other would look for servers on its visitors' machines. */
+export const isOwnMachine = () =>
   inDesktopShell || location.protocol === 'file:' || /^(localhost|127\.0\.0\.1)$/.test(location.hostname)
 
 /** Looks for the library on this machine; null when there is nothing to look for. The promise never rejects. */

@@ -1,6 +1,7 @@
 import { features } from '../../audio/features'
 import { setText, showRows } from '../../core/controls'
 import { setStatus } from '../../core/status/status'
+import { isOwnMachine } from '../../online/same_machine'
 import { currentItem } from '../../playback/list'
 import { autoLock } from '../auto_lock'
 import { hasLink, link, sendToLink, ws } from '../link'
@@ -28,7 +29,8 @@ let painted = ''
 /** Shows how far a recognition is, or how soon the next one comes by itself. Called in every drawn frame. */
 export function updateRecogUI() {
   const busy = recogUI.mode === 'busy'
-  const left = autoLock.enabled && autoLock.nextAt ? (autoLock.nextAt - performance.now()) / 1000 : 0
+  const follows = autoLock.enabled && (features.source !== 'player' || isOwnMachine())
+  const left = follows && autoLock.nextAt ? (autoLock.nextAt - performance.now()) / 1000 : 0
   const waiting = !busy && left > 0 && left <= (autoLock.grace || 20)
   if (!busy && !waiting) {
     if (painted) paint('', ' 识别歌曲', 0, '')

@@ -74,7 +74,7 @@ export function _mbRenderCards() {
     const next = neighbours(song)
     shown = [next.before, song, next.after]
     _mbFillCard(before, '上一首', next.before, next.ghost)
-    _mbFillCard(now, _mbArtistKicker(song), song)
+    _mbFillCard(now, song ? _mbArtistKicker(song) : '还没有播放', song, '点 ▶ 开始')
     _mbFillCard(after, '下一首', next.after)
   }
   _mbTightName()

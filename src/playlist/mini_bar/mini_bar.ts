@@ -1,4 +1,6 @@
 import { _hapt } from '../../core/haptics'
+import { hooks } from '../../core/hooks'
+import { H, laidOut, W } from '../../core/layout/layout'
 import { copyOf, part } from '../../core/markup'
 import { likesChanged, listChanged, songStarted } from '../../playback/events'
 import { _plIsLiked, _plToggleLike } from '../../playback/favourites'
@@ -55,6 +57,13 @@ function fullscreen(e: Event) {
   _immKick()
 }
 
+/** How much of the picture lies behind the bar, where that reaches its middle. */
+let behind = 0
+function measureBehind() {
+  const { offsetLeft: x, offsetTop: y, offsetWidth: width } = part('#miniBar')
+  behind = x < W / 2 && x + width > W / 2 ? Math.max(0, H - y) : 0
+}
+
 export function startMiniBar() {
   const card = () => copyOf('mbCardMarkup')
   const middle = card()
@@ -74,6 +83,9 @@ export function startMiniBar() {
   }
   part('#mbFs').onclick = fullscreen
 
+  hooks.coveredFoot = () => (document.body.classList.contains('zv-immersive') ? 0 : behind)
+  laidOut.on(measureBehind)
+  measureBehind()
   addEventListener('resize', _mbTightName)
   songStarted.on(() => headFor(null))
   for (const event of [songStarted, listChanged, likesChanged]) event.on(() => _mbSyncMiniBar())

@@ -10,9 +10,9 @@ export function startWorkerHook() {
   const { protocol, hostname } = location
   if (!workers || !(protocol === 'https:' || /^(localhost|127\.0\.0\.1)$/.test(hostname))) return
   whenLoaded(() => {
-    workers.addEventListener('controllerchange', () => setStatus('⬤ 已接管新版缓存（本次不再自动刷新）'), {
-      once: true,
-    })
+    // At the first visit there is no older version to take over from.
+    const say = () => setStatus('⬤ 已接管新版缓存（本次不再自动刷新）')
+    if (workers.controller) workers.addEventListener('controllerchange', say, { once: true })
     workers.register(`sw.js?v=${VERSION}`).catch(() => {})
     probe(workers)
   })

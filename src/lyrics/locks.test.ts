@@ -52,6 +52,7 @@ beforeEach(() => {
 test('changes made before the stored locks were read replace none of them', async () => {
   await openDatabase()
   await idbPut('meta', 'locks', {
+    'malformed|1': { segments: [null, seg(0, 1)], updatedAt: 5 },
     'old|1': { segments: [seg(0, 40), seg(30, 80)], updatedAt: 5 },
     [SONG]: { segments: [seg(1, 2)], updatedAt: 5 },
   })

@@ -214,8 +214,12 @@ function take(locks: [string, LockRecord][], snapshots: [string, CurLrcSnapshot]
   for (const [key, record] of locks) {
     const own = _plLocks.get(key)
     if (!Array.isArray(record.segments) || (own && (own.updatedAt ?? 0) >= (record.updatedAt ?? 0))) continue
-    cut = _plResolveOverlaps(record) || cut
-    _plLocks.set(key, record)
+    try {
+      cut = _plResolveOverlaps(record) || cut
+      _plLocks.set(key, record)
+    } catch {
+      // A malformed one, as servers have sent them, must not cost the others.
+    }
   }
   for (const [key, snapshot] of snapshots) if (!_plCurLrcs.has(key)) _plCurLrcs.set(key, snapshot)
   const without = [..._plCurLrcs.keys()].filter((key) => !_plLocks.get(key)?.segments.length)

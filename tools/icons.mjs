@@ -1,4 +1,6 @@
-// Renders the app's pictures in public/ from their drawings. Run it by hand after a change of an SVG.
+// Renders the app's pictures in public/ from their drawings. Run it by hand after a change of an SVG. Needs Debian's
+// pngquant, which makes them a third of the size.
+import { execFileSync } from 'node:child_process'
 import { readFile } from 'node:fs/promises'
 import { chromium } from 'playwright'
 import { launchOptions } from './chromium.mjs'
@@ -22,7 +24,19 @@ try {
     const svg = await readFile(`public/${drawing}.svg`, 'utf8')
     await page.setViewportSize({ width: size, height: size })
     await page.setContent(`<style>body { margin: 0 } svg { display: block } ${style}</style>${svg}`)
-    await page.screenshot({ path: `public/${name}.png`, omitBackground: true })
+    const path = `public/${name}.png`
+    await page.screenshot({ path, omitBackground: true })
+    execFileSync('pngquant', [
+      '--quality',
+      '70-95',
+      '--speed',
+      '1',
+      '--strip',
+      '--force',
+      '--output',
+      path,
+      path,
+    ])
   }
 } finally {
   await browser.close()

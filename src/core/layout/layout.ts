@@ -91,11 +91,12 @@ export function resize() {
   DPR = Math.max(1, Math.min(devicePixelRatio || 1, cap))
 
   const resized = fit(stars, W, H, DPR)
-  if (gestures) fit(gestures, W, H, DPR)
   if (foreground) fit(foreground, W, H, DPR)
   fit(glow, W, H, DPR * GLOW)
   _sizeBandCanvas()
   _rotUiFix()
+  // Hidden until a gesture shows it: it need not hold up the first picture.
+  setTimeout(() => gestures && fit(gestures, W, H, DPR))
   laidOut({ resized })
   noteLater()
 }
@@ -111,7 +112,8 @@ export function _applyPanelTop() {
 }
 
 export function _sizeBandCanvas() {
-  if (!strip) return
+  // A surface that nobody looks at is not worth its memory.
+  if (!strip || !wants.band) return
   band.w = Math.max(1, innerWidth || W)
   band.h = stripHeight()
   band.dpr = DPR

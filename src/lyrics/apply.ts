@@ -58,9 +58,16 @@ export function applyLyrics(message: Omit<LyricsMessage, 'type'>) {
   }
 }
 
-/** A typed search has found nothing: the song goes back to its locks. */
+/** What counts without the typed search that still waits for its answer. */
+export const manualBeforeLookup = () =>
+  _plManual?.kind === 'search' && _plManual.cid === LOOKUP && !_plManual.applied
+    ? (_plManual.before ?? null)
+    : _plManual
+
+/** A typed search has found nothing: the user's last choice holds, else the song goes back to its locks. */
 export function endLookup() {
-  if (_plManual?.kind === 'search' && _plManual.cid === LOOKUP && !_plManual.applied) setManual(null)
+  const before = manualBeforeLookup()
+  if (before !== _plManual) setManual(before)
 }
 
 /** No lyric, as for a song that has just begun. */

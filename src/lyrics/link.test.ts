@@ -79,6 +79,11 @@ test('what the user looked for is not replaced automatically, and goes on where 
   setManual({ kind: 'search', cid: LOOKUP, anchorTime: 62, anchorLyricSec: 58.5 })
   hear({ type: 'recognize_failed', msg: 'x' })
   expect([_plManual, currentSongSec()]).toEqual([null, 58.5])
+  // An earlier choice holds on.
+  const before = { kind: 'search', cid: '7', anchorTime: 62, anchorLyricSec: 30 } as const
+  setManual({ kind: 'search', cid: LOOKUP, anchorTime: 62, anchorLyricSec: 30, before })
+  hear({ type: 'recognize_failed', msg: 'x' })
+  expect(_plManual).toBe(before)
 })
 
 test.each<[object, string, string]>([

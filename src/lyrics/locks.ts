@@ -48,8 +48,9 @@ export type ManualOverride = {
   anchorLyricSec: number
 } & (
   | { kind: 'lock'; seg: LockSegment }
-  /** `cid`: the chosen version, `LOOKUP` for a typed search. `applied`: its lyric has come. */
-  | { kind: 'search'; cid: string; applied?: boolean }
+  /** `cid`: the chosen version, `LOOKUP` for a typed search. `applied`: its lyric has come. `before`: the choice that
+   *  comes back when a typed search finds nothing. */
+  | { kind: 'search'; cid: string; applied?: boolean; before?: ManualOverride | null }
 )
 
 /** `cid` of a typed search. */

@@ -3,6 +3,7 @@ import { showRows } from '../../core/controls'
 import { _imeBind, _imeBusyNow } from '../../core/ime'
 import { setStatus } from '../../core/status/status'
 import { songChanging } from '../../playback/events'
+import { manualBeforeLookup } from '../apply'
 import { currentSongSec, songSec } from '../clock'
 import { hasLink, sendToLink } from '../link'
 import { LOOKUP, setManual } from '../locks'
@@ -29,7 +30,8 @@ function doSearch() {
   if (features.source !== 'player') return
   // No lock replaces the lyric until the answer comes, which goes on where it stands.
   const anchorLyricSec = lyrics.lines.length ? currentSongSec() - lyrics.userOffsetSec : 0
-  setManual({ kind: 'search', cid: LOOKUP, anchorTime: songSec(), anchorLyricSec })
+  const before = manualBeforeLookup()
+  setManual({ kind: 'search', cid: LOOKUP, anchorTime: songSec(), anchorLyricSec, before })
 }
 
 export function startSearch() {

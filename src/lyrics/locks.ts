@@ -151,11 +151,15 @@ export function _plMakeSegmentFromCurrent(): LockSegment | null {
 /** The tag without the marks that locks have added. */
 export const plainSource = (source: string) => source.replace(/(_locked|_manual)+$/, '')
 
+/** Newer than any version before, also one of a device whose clock runs ahead. */
+export function markUpdated(record: LockRecord) {
+  record.updatedAt = Math.max(Date.now(), (record.updatedAt ?? 0) + 1)
+}
+
 /** Call it after each change of the playing song's locks. */
 export function _plLocksSave(key = currentKey()) {
   const record = _plLocks.get(key)
-  // A device whose clock runs ahead may have written the last one.
-  if (record) record.updatedAt = Math.max(Date.now(), (record.updatedAt ?? 0) + 1)
+  if (record) markUpdated(record)
   if (!record?.segments.length) dropSnapshot(key)
   else if (key && features.source === 'player' && lyrics.lines.length) takeSnapshot(key)
   saveMap('locks')

@@ -9,7 +9,15 @@ import { applyLyrics } from '../apply'
 import { currentSongSec } from '../clock'
 import { hasLink, lyricChoice, sendToLink } from '../link'
 import { _plPlayLock, _plPlaySearch } from '../lock_monitor'
-import { _plLockActive, _plLocks, dropSnapshot, type LockSegment, manualNow, setManual } from '../locks'
+import {
+  _plLockActive,
+  _plLocks,
+  dropSnapshot,
+  type LockSegment,
+  manualNow,
+  markUpdated,
+  setManual,
+} from '../locks'
 import { lyrics, setLyrics } from '../lyric_state'
 import { cloudSearch } from '../recognise'
 
@@ -174,7 +182,7 @@ function _plClearLrc() {
     dropSnapshot(key)
     // A record that was saved here stays as an empty one, newer than what other devices may still have.
     const record = _plLocks.get(key)
-    if (record && !record.segments.length && record.updatedAt) record.updatedAt = Date.now()
+    if (record && !record.segments.length && record.updatedAt) markUpdated(record)
   }
   setMatch(none())
   part('#versionRow').hidden = true

@@ -189,3 +189,9 @@ test('the crossfade is told in the bar; held, the middle card asks for it', asyn
   expect(part('#status').textContent).toContain('现在不能开始过渡')
   expect(_plKey(_plItems[_plIdx] as PlaylistItem)).toContain('A|')
 })
+
+test('with songs but none chosen, the middle card tells how to begin', () => {
+  setIdx(-1)
+  listChanged()
+  expect([labels()[1], names()[1]]).toEqual(['还没有播放', '点 ▶ 开始'])
+})

@@ -101,7 +101,7 @@ export async function cloudRecognize(isAuto: boolean): Promise<RecogOutcome> {
     return 'precheck'
   }
   const reply = await post('/api/recognize', { audio: toBase64(clip) })
-  return isStill() ? handleCloudResult(reply, { t0, isAuto }) : 'precheck'
+  return isStill() ? handleCloudResult(reply, { since: () => pageSec() - t0, isAuto }) : 'precheck'
 }
 
 function logEmpty(detail: string) {
@@ -131,8 +131,7 @@ async function _plFileRecognize(item: PlaylistItem, isAuto: boolean): Promise<Re
     const audio = toBase64(clip.data)
     const reply = await post('/api/recognize', { audio, meta: metaOf(item, clip, p) })
     if (!isStill()) return 'precheck'
-    // As if the song had played on evenly since the clip's end: pauses and jumps meanwhile do not count.
-    return handleCloudResult(reply, { t0: pageSec() - (songSec() - clip.b), isAuto })
+    return handleCloudResult(reply, { since: () => songSec() - clip.b, isAuto })
   } catch (error) {
     logEmpty(`local-fail ${messageOf(error)}`)
     setStatus(`⚠ 本地识别失败：${messageOf(error)}`)
@@ -166,14 +165,14 @@ export async function cloudSearch(query: string): Promise<RecogOutcome> {
 }
 
 interface Asked {
-  /** Second of the page's clock at which the clip ended; missing for a search. */
-  t0?: number
+  /** Seconds that have been heard since the clip's end; missing for a search. */
+  since?(): number
   /** What was searched for. */
   query?: string
   isAuto?: boolean
 }
 
-function handleCloudResult(reply: RecognizeReply | null, { t0, query, isAuto }: Asked): RecogOutcome {
+function handleCloudResult(reply: RecognizeReply | null, { since, query, isAuto }: Asked): RecogOutcome {
   if (!reply || reply.ok === false) {
     setStatus(`⚠ ${reply?.error || '云端服务错误'}`)
     return 'error'
@@ -204,7 +203,7 @@ function handleCloudResult(reply: RecognizeReply | null, { t0, query, isAuto }: 
   // Who asks anew wants something else than was chosen before.
   else if (!isAuto) setManual(null)
   const source = !anchor ? 'manual' : (anchor.by === 'audd' ? 'audd' : 'acr') + (isAuto ? '_auto' : '')
-  const lyricSec = anchor && t0 !== undefined ? anchor.songSecAtClick + pageSec() - t0 : 0
+  const lyricSec = anchor && since ? anchor.songSecAtClick + since() : 0
   applyLyrics({ source, title, artist, lrc: chosen.lrc, audio_offset_sec: lyricSec })
   return 'choice'
 }

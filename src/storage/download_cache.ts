@@ -121,6 +121,8 @@ async function download(d: Download) {
   if (copy?.size) _opfList.set(key, { name, size: copy.size })
   if (copy?.size || (await isFullLocal(key))) {
     _dlCacheMap.set(key, { status: 'full' })
+    listChanged()
+    if (d.manual) setStatus('● 这首歌已完整缓存在本机，无需重复下载')
     return
   }
   if (tooBigToJoin(size) && !_opfReady()) return refuse(d)

@@ -3,7 +3,11 @@ import { copyOf, part } from '../../core/markup'
 import { pageSize } from '../../core/page'
 import { setStatus } from '../../core/status/status'
 import { clamp, fmtTime } from '../../core/text'
+import { currentItem } from '../../playback/list'
+import { _zvTitle } from '../../playback/tags'
 import { currentSongSec } from '../clock'
+import { _onRecogClick } from '../controls/recognise_button'
+import { searchLyrics } from '../controls/search'
 import { _lrcIdxAt, lyrics, lyricsChanged } from '../lyric_state'
 import { _laFollow, _laScrollTo, startListScroll } from './scroll'
 
@@ -18,6 +22,8 @@ let _laCur = -1
 /** One row a line. Whoever looks at them has them centred anew. */
 export function buildLyricsAllList() {
   _laCur = -1
+  part('#lyricsAllFind').hidden = !!lyrics.lines.length
+  part('#lyricsAllSearch').hidden = !currentItem()
   if (!lyrics.lines.length) {
     const none = document.createElement('p')
     none.className = 'lyric-all-none'
@@ -100,6 +106,11 @@ function _syncLyrHud() {
   const open = isOpen()
   document.body.classList.toggle('lyr-all-open', open)
   document.body.classList.toggle('ly-open', open)
+  part('#lyricsAllRecog').onclick = _onRecogClick
+  part('#lyricsAllSearch').onclick = () => {
+    const song = currentItem()
+    if (song) searchLyrics(_zvTitle(song))
+  }
   const button = part('#lyricsListBtn')
   button.classList.toggle('active', open)
   button.setAttribute('aria-expanded', String(open))

@@ -10,7 +10,7 @@ import { recogUI } from './recog_state'
 
 const RECOG_EXPECT_SEC = 6
 
-function _onRecogClick() {
+export function _onRecogClick() {
   if (recogUI.mode === 'busy') return
   if (!hasLink() || (features.source === 'player' && currentItem())) return void cloudRecognize(false)
   if (ws?.readyState !== WebSocket.OPEN) return setStatus('⚠ 未连上音频服务，等几秒再试')

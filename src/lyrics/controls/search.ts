@@ -23,7 +23,11 @@ export function _setSearchHint(title = '') {
 
 function doSearch() {
   const query = field()?.value.trim() || _recogHint
-  if (!query) return setStatus('⚠ 请先输入歌名、歌手，或一句歌词')
+  if (query) searchLyrics(query)
+  else setStatus('⚠ 请先输入歌名、歌手，或一句歌词')
+}
+
+export function searchLyrics(query: string) {
   if (!hasLink()) return void cloudSearch(query)
   if (!sendToLink({ type: 'lookup_lyrics', query })) return setStatus('⚠ 未连上音频服务')
   setStatus(`🔍 正在搜索: ${query}`)

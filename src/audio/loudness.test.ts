@@ -63,7 +63,7 @@ async function play() {
     const samples = new Float32Array(1024)
     _rt?.an.getFloatTimeDomainData(samples)
     expect(Math.max(...samples)).toBeGreaterThan(0.3)
-  })
+  }, 12_000)
 }
 
 test('a song is measured once, and keeps its gain in a new chain', async () => {

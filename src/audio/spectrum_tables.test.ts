@@ -48,7 +48,7 @@ test('a table arrives in chunks, is drawn between its frames, and lies whole in 
   await _specLoad(song)
   expect(asked).toEqual(['bytes=8-3847', 'bytes=3848-7687', 'bytes=7688-9607'])
   expect([-0.1, 0, 10.25, 74.5, 1000].map(first)).toEqual([0, 0, 20.5, 149, 149])
-  await vi.waitFor(async () => expect(await keys()).toEqual([KEY]))
+  await expect.poll(() => keys()).toEqual([KEY])
 
   setSpecCur(null)
   await _specLoad(song)

@@ -1,4 +1,4 @@
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { tone } from '../../test/tone'
 import { setSource } from '../audio/features'
 import { startApiBase } from '../core/server/api_base'
@@ -126,7 +126,7 @@ test('outside of its stretches a locked song shows what was locked last', async 
   const snapshot = { lrc: '[0:0]a', title: 'stored', artist: '', source: 'x_locked', ts: 1, locked: true }
   _plCurLrcs.set(_plKey(item), snapshot)
   await play(30)
-  await vi.waitFor(() => expect(lyrics.title).toBe('stored'))
+  await expect.poll(() => lyrics.title).toBe('stored')
   expect(currentSongSec() - songSec()).toBeCloseTo(0, 1)
 })
 

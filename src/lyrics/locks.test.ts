@@ -65,7 +65,7 @@ test('changes made before the stored locks were read replace none of them', asyn
     expect(stored[SONG]?.segments[0]?.end).toBe(90)
     expect(stored['old|1']?.segments.map(({ end }) => end)).toEqual([35, 80])
     expect(await idbGet('meta', 'curlrcs')).toEqual({})
-  })
+  }, 12_000)
 })
 
 test.each<[string, [number, number][], [number, number, number][]]>([

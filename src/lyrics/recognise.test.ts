@@ -47,7 +47,7 @@ beforeEach(async () => {
 })
 afterEach(() => vi.restoreAllMocks())
 
-const asked = () => vi.waitFor(() => expect(answer).toBeDefined(), 9000)
+const asked = () => expect.poll(() => answer).toBeDefined()
 const status = () => document.getElementById('status')?.textContent
 /** Starts a request, does something meanwhile, and answers it. */
 async function answered(request: Promise<unknown>, reply: unknown, meanwhile = () => {}) {

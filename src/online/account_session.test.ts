@@ -28,7 +28,7 @@ beforeEach(() => {
 })
 /** The last answer was read and acted upon. */
 const settled = async () => {
-  await vi.waitFor(() => expect(reply.bodyUsed).toBe(true))
+  await expect.poll(() => reply.bodyUsed).toBe(true)
   await new Promise((resolve) => setTimeout(resolve, 50))
 }
 
@@ -69,7 +69,7 @@ test('a login stores the name at once; a refusal is told', async () => {
   expect([await _accAuth('login', { name: '小红', password: 'x' }), said]).toEqual([false, '⚠ 密码不对'])
   answer = () => Response.json({ ok: true, token: 't' })
   const done = _accAuth('login', { name: '小红', password: 'x' })
-  await vi.waitFor(() => expect([_accToken(), _accName()]).toEqual(['t', '小红']))
+  await expect.poll(() => [_accToken(), _accName()]).toEqual(['t', '小红'])
   expect(await done).toBe(true)
 })
 

@@ -51,7 +51,7 @@ test('the direct way to the songs counts while nobody knows better, then only if
   const song = 'https://media/api/online/file?id=1'
   expect(_zvPlayUrl(song)).toBe(`http://direct:8000/api/online/file?id=1&${me}`)
   direct(new Response('', { status: 502 }))
-  await vi.waitFor(() => expect(_zvPlayUrl(song)).toBe(`${song}&${me}`))
+  await expect.poll(() => _zvPlayUrl(song)).toBe(`${song}&${me}`)
 })
 
 test('songs come from their own library, and the login goes to none but the official service', async () => {

@@ -51,7 +51,7 @@ const next = (place: string) =>
     const at = waiting.findIndex(({ url }) => url.startsWith(place))
     expect(at).toBeGreaterThan(-1)
     return waiting.splice(at, 1)[0] as (typeof waiting)[0]
-  })
+  }, 12_000)
 const browse = (id: string) => {
   _libConnect(id)
   _libAfterChange()
@@ -81,9 +81,7 @@ test.for([
   void _plOnlineFetch()
   ;(await next(location.origin)).answer(body as string)
   const tip = `${why}\n本地音乐/频谱不受影响。`
-  await vi.waitFor(() =>
-    expect(loadNotice).toMatchObject({ text: '⚠️ 无法连接「官方曲库」', tip, way: 'retry' }),
-  )
+  await expect.poll(() => loadNotice).toMatchObject({ text: '⚠️ 无法连接「官方曲库」', tip, way: 'retry' })
 })
 
 test('what comes late shows nothing in the place of another library or account', async () => {
@@ -93,9 +91,9 @@ test('what comes late shows nothing in the place of another library or account',
   browse(b)
   const ofB = await next('https://b')
   ofB.answer(list('b'))
-  await vi.waitFor(() => expect(shown()).toEqual(['b']))
+  await expect.poll(() => shown()).toEqual(['b'])
   ofA.answer(list('a'))
-  await vi.waitFor(() => expect(localStorage.getItem(`zv_online_list_v1:${a}`)).toContain('"a"'))
+  await expect.poll(() => localStorage.getItem(`zv_online_list_v1:${a}`)).toContain('"a"')
   expect(shown()).toEqual(['b'])
   _libDisconnect(a)
 
@@ -104,10 +102,10 @@ test('what comes late shows nothing in the place of another library or account',
   _plOnlineAfterLogin()
   const after = await next(location.origin)
   after.answer(list('mine'))
-  await vi.waitFor(() => expect(shown()).toEqual(['mine']))
+  await expect.poll(() => shown()).toEqual(['mine'])
   before.answer(list('theirs'))
   await before
-  await vi.waitFor(() => expect(localStorage.getItem('zv_online_list_v1:official')).toContain('mine'))
+  await expect.poll(() => localStorage.getItem('zv_online_list_v1:official')).toContain('mine')
   expect(shown()).toEqual(['mine'])
 })
 
@@ -117,5 +115,5 @@ test('a library that has moved is found again by its code', async () => {
   moved = 'https://d'
   ;(await next('https://c')).fail()
   ;(await next('https://d')).answer(list('d'))
-  await vi.waitFor(() => expect([LIB_ACTIVE, shown()]).toEqual(['p:333333', ['d']]))
+  await expect.poll(() => [LIB_ACTIVE, shown()]).toEqual(['p:333333', ['d']])
 })

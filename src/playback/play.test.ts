@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import { tone } from '../../test/tone'
 import { _plEnsureRealtime, _rt, dropChain } from '../audio/chain'
 import { _volGain, startOutput } from '../audio/output'
@@ -74,7 +74,7 @@ test('a pause fades out; neither a seek nor the next song undoes it, ▶ does', 
   _plPause()
   _plNext()
   expect(el.paused).toBe(false)
-  await vi.waitFor(() => expect(el.volume).toBeLessThan(0.5), { interval: 10 })
+  await expect.poll(() => el.volume, { interval: 10 }).toBeLessThan(0.5)
   await expect.poll(() => [el.paused, el.volume]).toEqual([true, 1])
   expect(now()).toBe('A')
 

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import { part } from '../core/markup'
 import { startStatus } from '../core/status/status'
 import { startElement } from '../playback/element'
@@ -37,7 +37,7 @@ beforeEach(() => {
 test('of a long list only what is in sight is in the page, wherever it is scrolled to', async () => {
   expect(rows().length).toBeLessThan(60)
   listEl().scrollTop = 62 * 1500
-  await vi.waitFor(() => expect(row('s1500')).toBeDefined())
+  await expect.poll(() => row('s1500')).toBeDefined()
   expect([inSight(row('s1500') as HTMLElement), rows().length < 70]).toEqual([true, true])
   expect(_plCurKeys).toHaveLength(3000)
   setItems(songs(100))
@@ -47,7 +47,7 @@ test('of a long list only what is in sight is in the page, wherever it is scroll
 
 test('each tab is left and found at its place, and redraws keep place and focus', async () => {
   listEl().scrollTop = 30_000
-  await vi.waitFor(() => expect(row('s490')).toBeDefined())
+  await expect.poll(() => row('s490')).toBeDefined()
   row('s490')?.focus({ preventScroll: true })
   const focused = document.activeElement
   listChanged()
@@ -76,7 +76,7 @@ test('the arrows, Home and End reach every row', async () => {
   }
   // Scrolled far away, the row has left the page: the keys go on from it all the same.
   listEl().scrollTop = 0
-  await vi.waitFor(() => expect(document.activeElement).toBe(listEl()))
+  await expect.poll(() => document.activeElement).toBe(listEl())
   press('ArrowUp')
   expect(document.activeElement).toBe(row('s2997'))
   press('Enter')

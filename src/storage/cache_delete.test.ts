@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import { tone } from '../../test/tone'
 import { idbDel, idbKeys, idbPut, openDatabase } from '../core/db/db'
 import { startStatus } from '../core/status/status'
@@ -56,11 +56,11 @@ test('the song that plays goes on, and its file goes after it, or at the next st
   const there = () => Promise.all([keyOf('now'), keyOf('next')].map(async (key) => !!(await opfFile(key))))
   _plPlay(0)
   const el = _plAudioEl()
-  await vi.waitFor(() => expect(el.currentTime).toBeGreaterThan(0.1), 12_000)
+  await expect.poll(() => el.currentTime).toBeGreaterThan(0.1)
   await _plCacheDeleteKeys([keyOf('now'), keyOf('next')])
   expect([await there(), _plItems.length, _plCacheKeys()]).toEqual([[true, false], 1, []])
   el.currentTime = 15
-  await vi.waitFor(() => expect(el.currentTime).toBeGreaterThan(15.1), 12_000)
+  await expect.poll(() => el.currentTime).toBeGreaterThan(15.1)
 
   await finishDeletions() // the page was closed
   expect(await there()).toEqual([false, false])

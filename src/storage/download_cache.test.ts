@@ -65,7 +65,7 @@ const isWhole = async () => {
   const got = new Uint8Array((await file?.arrayBuffer()) ?? [])
   return got.length === want.length && got.every((byte, i) => byte === want[i])
 }
-const ended = () => vi.waitFor(() => expect([_plCaching.size, _plDlRetry.size]).toEqual([0, 0]), 12_000)
+const ended = () => expect.poll(() => [_plCaching.size, _plDlRetry.size]).toEqual([0, 0])
 
 test('a download that breaks off goes on where it was, and comes out byte for byte', async () => {
   line.stop = [_PL_SEG + 1000, 500]
@@ -114,7 +114,7 @@ test('nothing is put behind the stored bytes that does not belong there', async 
 test('a song that is deleted while it loads stays deleted', async () => {
   line.stop = [_PL_SEG * 2]
   const download = _plCloudCache(row, URL_)
-  await vi.waitFor(async () => expect(await idbKeys('files')).not.toEqual([]))
+  await expect.poll(() => idbKeys('files')).not.toEqual([])
   endDownload(KEY)
   await idbDel('files', await idbKeys('files'))
   await download
@@ -147,10 +147,10 @@ test('the song that plays its stored beginning goes on when the rest arrives', a
   await _plCloudCache(row, URL_)
   _plPlay(0)
   const el = _plAudioEl()
-  await vi.waitFor(() => expect(el.currentTime).toBeGreaterThan(0.1), 12_000)
+  await expect.poll(() => el.currentTime).toBeGreaterThan(0.1)
   expect(el.duration).toBeLessThan(140)
   el.currentTime = 100
   await _plCloudCache(row, URL_)
-  await vi.waitFor(() => expect(el.duration).toBeCloseTo(330, 0), 12_000)
-  await vi.waitFor(() => expect([el.paused, el.currentTime > 100.2]).toEqual([false, true]), 12_000)
+  await expect.poll(() => el.duration).toBeCloseTo(330, 0)
+  await expect.poll(() => [el.paused, el.currentTime > 100.2]).toEqual([false, true])
 })

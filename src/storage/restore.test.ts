@@ -104,17 +104,17 @@ test('every song comes back from where its bytes are, in the order of the list; 
   expect(status()).toBe('● 已恢复上次曲库：8 首（点左下角 ♪ 即可播放）')
   expect(_zvDialogEl?.textContent).toMatch(/有 1 首歌上次没存完\s*「abgebrochen」/)
   _dialogClose()
-  await vi.waitFor(async () =>
-    expect((await idbKeys('files')).filter((key) => /gelöscht|\.s0|kaputt/.test(key))).toEqual([]),
-  )
+  await expect
+    .poll(async () => (await idbKeys('files')).filter((key) => /gelöscht|\.s0|kaputt/.test(key)))
+    .toEqual([])
   expect(await idbGet('files', 'skinbg')).toBeDefined()
 
   // What was cut off is told once, and makes room at the start after.
   await restart()
   expect([_plItems.length, _zvDialogEl]).toEqual([8, null])
-  await vi.waitFor(async () =>
-    expect((await idbKeys('files')).filter((key) => key.includes('abgebrochen'))).toEqual([]),
-  )
+  await expect
+    .poll(async () => (await idbKeys('files')).filter((key) => key.includes('abgebrochen')))
+    .toEqual([])
 })
 
 test('a read that fails costs no song, nor does what another page has added', async () => {
@@ -158,7 +158,7 @@ test('a big song that lies whole in the database moves to the private file store
   await idbPut('meta', 'library', [element(key)])
   await idbPut('files', key, song(25 * MIB))
   await restart()
-  await vi.waitFor(async () => expect(await idbKeys('files')).toEqual([]), 10_000)
+  await expect.poll(() => idbKeys('files')).toEqual([])
   expect([where(), _opfList.get(key)?.size]).toEqual([{ [key]: 'opfKey' }, 25 * MIB])
 })
 

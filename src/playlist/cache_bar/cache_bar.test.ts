@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { openDatabase } from '../../core/db/db'
 import { part } from '../../core/markup'
 import { startStatus } from '../../core/status/status'
@@ -30,6 +30,6 @@ test('the bar counts songs that a library has too, and its button frees them', a
   part('#plCacheBarClear').click()
   const agree = [...document.querySelectorAll('button')].find(({ textContent }) => textContent === '删除缓存')
   agree?.click()
-  await vi.waitFor(() => expect(_plItems.map(({ name }) => name)).toEqual(['loading', 'import']))
+  await expect.poll(() => _plItems.map(({ name }) => name)).toEqual(['loading', 'import'])
   expect(_plCacheKeys()).toEqual([])
 })

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { openDatabase } from '../../core/db/db'
 import { startStatus } from '../../core/status/status'
 import { startElement } from '../../playback/element'
@@ -24,13 +24,13 @@ test('files come by the pickers, by drops and from the phone app; the page of an
     document.body.dispatchEvent(new DragEvent(type, { dataTransfer: data, bubbles: true, cancelable: true }))
   expect([drag('dragover'), overlay.hidden]).toEqual([false, false])
   expect([drag('drop'), overlay.hidden]).toEqual([false, true])
-  await vi.waitFor(() => expect(names()).toEqual(['now', 'dropped']))
+  await expect.poll(() => names()).toEqual(['now', 'dropped'])
 
   const input = document.getElementById('localInput') as HTMLInputElement
   data.items.add(file('picked.mp3'))
   input.files = data.files
   input.dispatchEvent(new Event('change'))
-  await vi.waitFor(() => expect(names()).toEqual(['now', 'dropped', 'picked']))
+  await expect.poll(() => names()).toEqual(['now', 'dropped', 'picked'])
   expect(input.value).toBe('')
 
   await window._zvOnFolderPicked?.([

@@ -43,10 +43,10 @@ test('a code, however it is written, connects its library; it can be named and r
   _accSetToken('t')
   reply = () => Response.json({ ok: false, error: '<b>没有</b>' }, { status: 404 })
   await type('123-456')
-  await vi.waitFor(() => expect(status()).toBe('⚠️ <b>没有</b>'))
+  await expect.poll(() => status()).toBe('⚠️ <b>没有</b>')
   reply = () => Response.json({ ok: true, url: 'https://home/' })
   await type('123 456')
-  await vi.waitFor(() => expect([status(), LIB_ACTIVE]).toEqual(['● 已连接「第三方曲库」', 'p:123456']))
+  await expect.poll(() => [status(), LIB_ACTIVE]).toEqual(['● 已连接「第三方曲库」', 'p:123456'])
 
   _plSheetShowLibs()
   expect(names()).toEqual(['官方曲库', '✓ 第三方曲库'])

@@ -128,7 +128,7 @@ test('a song whose bytes are on their way is on the card at once', async () => {
   setItems([song('A'), { name: 'B', size: 5, idbKey: 'nowhere' }, song('C')], 0)
   listChanged()
   swipe(-80)
-  await vi.waitFor(() => expect(names()).toEqual(['A', 'B', 'C']))
+  await expect.poll(() => names()).toEqual(['A', 'B', 'C'])
   expect(now()).toBe('A')
 })
 
@@ -136,7 +136,7 @@ test('the line seeks up to its dead end, and says where', async () => {
   Object.defineProperties(_plAudioEl(), { duration: { value: 200 }, readyState: { value: 4 } })
   _plPlay(0)
   const line = part('#mbProgress')
-  await vi.waitFor(() => expect(line.getAnimations()[0]?.playState ?? 'finished').toBe('finished'))
+  await expect.poll(() => line.getAnimations()[0]?.playState ?? 'finished').toBe('finished')
   const { left, width } = line.getBoundingClientRect()
   const value = () => Number(part<HTMLInputElement>('#ppSeek').value)
   const bubble = () => part('#mbSeekBub').textContent?.replace(/\s+/g, '')
@@ -182,7 +182,7 @@ test('the crossfade is told in the bar; held, the middle card asks for it', asyn
   expect(kicker()).toBe('准备中')
 
   point('.mb-mid', 'down', 150)
-  await vi.waitFor(() => expect(fade.mixNow).toHaveBeenCalled())
+  await expect.poll(() => fade.mixNow).toHaveBeenCalled()
   point('#stripVp', 'up', 150)
   part('.mb-mid').click()
   expect(part('#playerPanel').className).not.toContain('show')

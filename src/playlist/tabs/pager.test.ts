@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import { part } from '../../core/markup'
 import { setItems } from '../../playback/list'
 import { _plTab, setDragging } from '../list_state'
@@ -66,7 +66,7 @@ test.each([
   const row = part('.pl-item')
   swipe(row, path)
   expect(_plTab).toBe(tab)
-  await vi.waitFor(() => expect(shots()).toBe(0))
+  await expect.poll(() => shots()).toBe(0)
   expect(getComputedStyle(part('#plList')).visibility).toBe('visible')
 })
 

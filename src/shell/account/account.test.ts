@@ -32,14 +32,14 @@ test('login, another password, logout', async () => {
   startKeys()
   startAccountPanel()
   _openAccountPanel('', true)
-  await vi.waitFor(() => expect(document.activeElement?.id).toBe('accName'))
+  await expect.poll(() => document.activeElement?.id).toBe('accName')
   await userEvent.keyboard('{Enter}')
   expect(message()).toBe('⚠ 请先填用户名与密码')
   await userEvent.keyboard(' 小明 ')
   expect(message()).toBe('')
   await userEvent.fill(part('#accPw'), ' secret ')
   await userEvent.keyboard('{Enter}')
-  await vi.waitFor(() => expect(openLayers()).not.toContain('accFloat'))
+  await expect.poll(() => openLayers()).not.toContain('accFloat')
   expect([sent.pop(), _accToken(), _accName()]).toEqual([
     ['login', { name: '小明', password: ' secret ' }],
     'after login',
@@ -53,7 +53,7 @@ test('login, another password, logout', async () => {
   await userEvent.keyboard('one')
   await userEvent.fill(part('#accPwNew'), 'two two')
   await userEvent.keyboard('{Enter}')
-  await vi.waitFor(() => expect(message()).toBe('✅ 密码已更新'))
+  await expect.poll(() => message()).toBe('✅ 密码已更新')
   expect([sent.pop(), _accToken()]).toEqual([['passwd', { old: 'one', new: 'two two' }], 'after passwd'])
 
   part('#accLogoutBtn').click()

@@ -1,5 +1,6 @@
 import { StoredMap } from '../core/stored_map'
 import { _plFmt } from '../core/text'
+import { lengthAt } from '../storage/byte_source'
 import { storedFile } from '../storage/hydrate'
 import { mp3Rate } from '../storage/mp3'
 import type { PlaylistItem } from './list'
@@ -45,30 +46,19 @@ async function measure(item: PlaylistItem): Promise<number> {
   const own = file ? URL.createObjectURL(file) : ''
   const src = own || url
   if (!src) return 0
-  return new Promise((resolve) => {
-    const el = document.createElement('audio')
-    const end = () => {
-      clearTimeout(timer)
-      el.onloadedmetadata = el.onerror = null
-      const { duration } = el
-      el.removeAttribute('src')
-      el.load()
-      if (own) URL.revokeObjectURL(own)
-      resolve(valid(duration) ? duration : 0)
-    }
-    const timer = setTimeout(end, PROBE_MS)
-    el.onloadedmetadata = el.onerror = end
-    el.preload = 'metadata'
-    el.src = src
-  })
+  const length = await lengthAt(src, PROBE_MS)
+  if (own) URL.revokeObjectURL(own)
+  return length
 }
 
-/** Measures up to `max` of the songs whose length is unknown, two at a time. Returns how many that are. */
+/** Measures up to `max` of the songs whose length is unknown, two at a time. Returns how many that are. `onOne` hears of
+ *  each length that was found, `onEnd` that all were tried. */
 function probeKeys(
   keys: readonly string[],
   entryOf: (key: string) => PlaylistItem | null | undefined,
   onOne: (key: string, sec: number) => void,
   max = 30,
+  onEnd = () => {},
 ): number {
   const queue: { key: string; entry: PlaylistItem }[] = []
   for (const key of keys) {
@@ -86,7 +76,7 @@ function probeKeys(
       if (__zvDurPut(job.key, sec)) onOne(job.key, sec)
     }
   }
-  for (let i = 0; i < PROBES; i++) void next()
+  void Promise.all(Array.from({ length: PROBES }, next)).then(onEnd)
   return total
 }
 

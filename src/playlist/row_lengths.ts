@@ -32,17 +32,8 @@ function _plDurFill() {
       songs.set(key, it)
   }
   for (const key of songs.keys()) _plDurTried.add(key)
-  let open = songs.size
-  if (!open) return
-  __zvDur.probeKeys(
-    [...songs.keys()],
-    (key) => songs.get(key),
-    () => {
-      _plDurPaint()
-      if (--open === 0) _plDurFill()
-    },
-    MOST,
-  )
+  if (!songs.size) return
+  __zvDur.probeKeys([...songs.keys()], (key) => songs.get(key), _plDurPaint, MOST, _plDurFill)
 }
 
 export function startRowLengths() {

@@ -22,7 +22,7 @@ export async function _specBytes(
     const key = _plKey(item)
     const cached = await stored((i) => _dlSegKey(key, i), _PL_SEG, a, end).catch(() => null)
     // The last chunk of a download that was broken off is short, while the song goes on.
-    return cached?.length === end - a ? cached : await fetched(url, a, b)
+    return cached?.length === end - a ? cached : await fetchRange(url, a, b)
   } catch {
     return null
   }
@@ -35,7 +35,8 @@ async function stored(keyOf: (i: number) => string, chunkSize: number, a: number
   return parts?.length ? joined(parts) : null
 }
 
-async function fetched(url: string, a: number, b: number) {
+/** Those bytes of an address; null from a server that cannot send parts. */
+export async function fetchRange(url: string, a: number, b: number) {
   const leave = new AbortController()
   const reply = await fetch(url, { headers: { Range: `bytes=${a}-${b - 1}` }, signal: leave.signal })
   if (reply.status === 206) return new Uint8Array(await reply.arrayBuffer())
@@ -50,22 +51,26 @@ export async function _audioMetaDur(item: PlaylistItem): Promise<number> {
   const own = item.url || !item.file ? '' : URL.createObjectURL(item.file)
   const source = item.url || own
   if (!source) return 0
-  const el = new Audio()
-  const length = await new Promise<number>((resolve) => {
-    const timer = setTimeout(resolve, item.file ? 6000 : 20_000, 0)
-    const end = (sec: number) => {
-      clearTimeout(timer)
-      resolve(sec)
-    }
-    el.onloadedmetadata = () => end(Number.isFinite(el.duration) ? el.duration : 0)
-    el.onerror = () => end(0)
-    el.preload = 'metadata'
-    el.src = source
-  })
-  el.onloadedmetadata = el.onerror = null
-  // Only a new load without a source makes the element let go of the old one.
-  el.removeAttribute('src')
-  el.load()
+  const length = await lengthAt(source, item.file ? 6000 : 20_000)
   if (own) URL.revokeObjectURL(own)
   return length
 }
+
+/** The length in seconds that the browser finds at an address without playing it; 0 when it finds none in time. */
+export const lengthAt = (src: string, ms: number) =>
+  new Promise<number>((resolve) => {
+    const el = new Audio()
+    const end = () => {
+      clearTimeout(timer)
+      el.onloadedmetadata = el.onerror = null
+      const { duration } = el
+      // Only a new load without a source makes the element let go of the old one.
+      el.removeAttribute('src')
+      el.load()
+      resolve(duration > 0 && Number.isFinite(duration) ? duration : 0)
+    }
+    const timer = setTimeout(end, ms)
+    el.onloadedmetadata = el.onerror = end
+    el.preload = 'metadata'
+    el.src = src
+  })

@@ -1,6 +1,6 @@
-import { _onlineUrlFor } from '../../online/channels'
+import { songUrl } from '../../online/channels'
 import type { PlaylistItem } from '../../playback/list'
-import { _specBytes } from '../../storage/byte_source'
+import { _specBytes, fetchRange } from '../../storage/byte_source'
 
 // A clip is cut out of songs of any length, wherever their bytes lie, so the cutters read nothing but the windows they
 // need.
@@ -33,23 +33,13 @@ const WHOLE_MAX = 8 * 1024 ** 2
 
 const addressOf = (item: PlaylistItem) =>
   // The address of a song that is partly here leads to that part.
-  item.partial && item.oid
-    ? _onlineUrlFor(item, `/api/online/file?id=${encodeURIComponent(item.oid)}`)
-    : item.url
+  item.partial && item.oid ? songUrl(item, item.oid) : item.url
 
 /** The bytes from `from` up to, not including, `to` over the network; null on any failure. */
 export async function _plNetSlice(item: PlaylistItem | undefined, from: number, to: number) {
   const url = item && addressOf(item)
   if (!url || to <= from) return null
-  const leave = new AbortController()
-  try {
-    const reply = await fetch(url, { headers: { Range: `bytes=${from}-${to - 1}` }, signal: leave.signal })
-    if (reply.status === 206) return new Uint8Array(await reply.arrayBuffer())
-    leave.abort() // a server without ranges sends the whole song
-  } catch {
-    // As good as no answer.
-  }
-  return null
+  return fetchRange(url, from, to).catch(() => null)
 }
 
 /** The same from wherever the song's bytes are nearest; what cannot be had is missing at the end. */

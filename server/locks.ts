@@ -7,17 +7,8 @@ import type {
   LockUpload,
 } from '../protocol/locks'
 import type { Accounts } from './accounts'
-import {
-  type Call,
-  type Loose,
-  needsLogin,
-  ownBase,
-  Refusal,
-  type Routes,
-  readJson,
-  sendJson,
-  textOf,
-} from './http'
+import { originOf } from './address'
+import { type Call, type Loose, needsLogin, Refusal, type Routes, readJson, sendJson, textOf } from './http'
 import type { Store } from './store'
 
 const LIMIT = 4 << 20
@@ -90,7 +81,7 @@ export function cloudRoutes(store: Store, accounts: Accounts, locks: Locks): Rou
     return a.length === b.length && timingSafeEqual(a, b)
   }
   const scope = (user: number | string) => `account ${user}`
-  const folder = (call: Call, user: number) => `${ownBase(call)}/cloud/${user}.${sign(`read ${user}`)}`
+  const folder = (call: Call, user: number) => `${originOf(call.req)}/cloud/${user}.${sign(`read ${user}`)}`
   const nameOf = (song: string) =>
     encodeURIComponent(song).replace(/[!'()*]/g, (c) => `%${c.charCodeAt(0).toString(16).toUpperCase()}`)
 

@@ -2,11 +2,11 @@ import { createHash } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
 import { open, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { BANDS } from './bands'
 import { runJob } from './jobs'
 import type { Song, Songs } from './songs'
 
 const HEAD = 8
-const FRAME = 64
 /** Nobody waits for the hour-long mix that somebody else plays. */
 const AT_ONCE = 2
 
@@ -35,7 +35,7 @@ export function createSpectra(dir: string, songs: Songs) {
       const { buffer, bytesRead } = await handle.read(Buffer.alloc(HEAD), 0, HEAD, 0)
       const [n, fps] = [buffer.readUInt32LE(0), buffer.readUInt32LE(4) / 1000]
       // A power cut may leave a file without its content.
-      return bytesRead === HEAD && n && (await handle.stat()).size === HEAD + n * FRAME
+      return bytesRead === HEAD && n && (await handle.stat()).size === HEAD + n * BANDS
         ? { file, n, fps }
         : undefined
     } finally {

@@ -4,7 +4,7 @@ import { open, readFile, rename, writeFile } from 'node:fs/promises'
 import { parentPort, workerData } from 'node:worker_threads'
 import { decodeChunked } from 'audio-decode/stream'
 import audioType from 'audio-type'
-import { createTable, FPS } from './bands'
+import { BANDS, createTable, FPS } from './bands'
 import type { Found, Job } from './jobs'
 import { find, MARGIN, marksOf } from './match'
 
@@ -40,7 +40,7 @@ async function makeTable(file: string, out: string) {
   )
   if (!frames?.length) throw new Error('There is no sound in it.')
   const head = Buffer.alloc(8)
-  head.writeUInt32LE(frames.length / 64, 0)
+  head.writeUInt32LE(frames.length / BANDS, 0)
   head.writeUInt32LE(FPS * 1000, 4)
   await writeFile(`${out}.part`, Buffer.concat([head, frames]))
   await rename(`${out}.part`, out)

@@ -1,5 +1,5 @@
 import { store, stored, storedFlag, storedJson, storeFlag, storeJson } from '../core/store'
-import { clamp } from '../core/text'
+import { clamp, isRecord } from '../core/text'
 import { _applyPeq, _ensurePeq, _peqBands } from './peq'
 
 /** Ten gains in dB, lowest band first. */
@@ -82,8 +82,7 @@ export function startEq() {
   _eqBypass = storedFlag('zv_eq_bypass')
   _eqPreManual = clamp(number(stored('zv_eq_pre')), PRE_MIN, 0)
   _eqPreAuto = storedFlag('zv_eq_preauto')
-  const mine = storedJson<object>(MINE, {}, (v) => !!v && typeof v === 'object' && !Array.isArray(v))
-  _eqMine = Object.assign(Object.create(null), mine)
+  _eqMine = Object.assign(Object.create(null), storedJson<object>(MINE, {}, isRecord))
   window.__zvEqMine = mineHook
 }
 

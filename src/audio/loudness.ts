@@ -1,7 +1,7 @@
 import { paintSwitch, setText, showRows } from '../core/controls'
 import { setStatus } from '../core/status/status'
 import { store, storedFlag, storedJson, storeFlag, storeJson } from '../core/store'
-import { clamp } from '../core/text'
+import { clamp, isRecord } from '../core/text'
 import { _plAudioEl } from '../playback/element'
 import { songStarted } from '../playback/events'
 import { _plKey, currentItem } from '../playback/list'
@@ -148,7 +148,7 @@ const normHook = {
 
 function startNorm() {
   on = storedFlag('zv_norm')
-  gains = storedJson(CACHE, {}, (value) => !!value && typeof value === 'object' && !Array.isArray(value))
+  gains = storedJson(CACHE, {}, isRecord)
   paintNorm = bindRow(
     'norm',
     () => on,

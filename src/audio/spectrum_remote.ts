@@ -6,7 +6,7 @@ import { setStatus } from '../core/status/status'
 import { clamp } from '../core/text'
 import { _onlineBaseReady } from '../online/bases'
 import { _onlineUrlFor } from '../online/channels'
-import { _plAudioEl } from '../playback/element'
+import { _plAudioEl, onPlayer } from '../playback/element'
 import { songStarted } from '../playback/events'
 import { _plKey, currentItem, type PlaylistItem } from '../playback/list'
 import { songTime } from '../playback/position'
@@ -16,7 +16,7 @@ import {
   _specChunkCount,
   _specCur,
   _specSegKey,
-  chunkLength,
+  framesPerChunk,
   isComplete,
   SPEC_ALGO_VER,
   SPEC_FPS,
@@ -59,21 +59,16 @@ const currentKey = () => {
 export function startSpectrumRemote() {
   hooks.currentWork = () => (job ? 'spec-analyze' : undefined)
   songStarted.on(begin)
-  // The events of a media element do not bubble, but they pass here, whichever element plays.
-  const listen = (events: string[], run: () => void) => {
-    for (const name of events) {
-      document.addEventListener(name, (event) => event.target === _plAudioEl() && run(), true)
-    }
-  }
-  listen(['playing'], () => {
+  onPlayer('playing', () => {
     // A song that was restored with the page starts without the player having been given it.
     const item = currentItem()
     if (item && _plKey(item) !== asked) begin(item)
   })
-  listen(['canplay', 'playing'], loadWhenSteady)
-  listen(['waiting', 'stalled'], () => {
-    if (waiting?.timer) forgetWaiting()
-  })
+  for (const type of ['canplay', 'playing'] as const) onPlayer(type, loadWhenSteady)
+  for (const type of ['waiting', 'stalled'] as const)
+    onPlayer(type, () => {
+      if (waiting?.timer) forgetWaiting()
+    })
 }
 
 function begin(item: PlaylistItem) {
@@ -148,7 +143,7 @@ async function fetchTable(item: PlaylistItem, key: string, signal: AbortSignal, 
   const meta = await fetchMeta(address('meta'), signal, gone)
   if (!meta || gone()) return
   const { n, fps } = meta
-  const length = chunkLength(fps)
+  const length = framesPerChunk(fps)
   const endOf = (chunk: number) => Math.min(n, (chunk + 1) * length)
   const table = { key, n, fps, frames: new Uint8Array(n * FFT_BINS), valid: new Uint8Array(n), srv: true }
   const chunks = await resume(table)
@@ -211,7 +206,7 @@ function nextChunk(chunks: Uint8Array, { n, fps }: SpectrumTable, length: number
 
 /** Takes what an earlier visit has stored of the same table. The answer has a 1 for each chunk that is there. */
 async function resume({ key, n, fps, frames, valid }: SpectrumTable & { valid: Uint8Array }) {
-  const length = chunkLength(fps)
+  const length = framesPerChunk(fps)
   const chunks = new Uint8Array(_specChunkCount(n, fps))
   if (!_idb) return chunks
   try {

@@ -61,8 +61,8 @@ export function startSpectrumTables() {
 export const isComplete = (record: SpectrumRecord | undefined) =>
   !!record?.frames && record.n > 0 && record.v === SPEC_ALGO_VER && !record.p && !record.rt
 
-export const chunkLength = (fps: number) => Math.max(1, Math.round(SPEC_SEG_SEC * fps))
-export const _specChunkCount = (n: number, fps: number) => Math.max(1, Math.ceil(n / chunkLength(fps)))
+export const framesPerChunk = (fps: number) => Math.max(1, Math.round(SPEC_SEG_SEC * fps))
+export const _specChunkCount = (n: number, fps: number) => Math.max(1, Math.ceil(n / framesPerChunk(fps)))
 export const _specSegKey = (key: string, chunk: number) => `seg:${key}:${chunk}`
 
 export async function _specDeleteAll(key: string) {

@@ -40,12 +40,10 @@ let _MB_OK = false
 /** The direct one has answered; undefined as long as nobody knows. */
 export let _MB_DOK: boolean | undefined
 
-const trimmed = (address: unknown) => (typeof address === 'string' ? address.replace(/\/+$/, '') : '')
-
 async function _mbBoot() {
   const health = await askHealth(API_BASE, 60_000)
-  _MB = trimmed(health?.mediaBase)
-  _MBD = trimmed(health?.mediaBaseDirect)
+  _MB = _onlineBaseClean(health?.mediaBase)
+  _MBD = _onlineBaseClean(health?.mediaBaseDirect)
   _MB_DOK = !!(await askHealth(_MBD, DIRECT_MS))
   _MB_OK = _MB_DOK || !!(await askHealth(_MB, MEDIA_MS))
 }

@@ -47,6 +47,10 @@ export function _onlineUrlFor({ lib, _lib, url = '' }: Homed, path: string): str
   return withName((base || ONLINE_BASE || API_BASE) + path)
 }
 
+/** Where the song with that id streams from, on its own library. */
+export const songUrl = (song: Homed, id = '') =>
+  _onlineUrlFor(song, `/api/online/file?id=${encodeURIComponent(id)}`)
+
 /** Scheme, host and port of a web address; empty for anything else. */
 export function _originBase(url: string): string {
   try {

@@ -9,7 +9,7 @@ import { _plCloudCache } from '../storage/download_cache'
 import { _dlCacheMap, _dlProg, _plCaching, _plDlFail } from '../storage/download_state'
 import { _opfList } from '../storage/private_store'
 import { _onlineBaseReady } from './bases'
-import { _onlineUrlFor } from './channels'
+import { songUrl } from './channels'
 import { _libById, _libIsConnected, LIB_ACTIVE } from './registry'
 import type { OnlineItem } from './rows'
 import { _libDirectWait } from './same_machine'
@@ -26,8 +26,6 @@ const PATIENCE_MS = 8000
 const NO_ID = '⚠️ 曲库条目缺少 id'
 
 const megabytes = (bytes: number) => Math.round(bytes / 1024 ** 2)
-const streamUrl = (song: PlaylistItem | OnlineItem, id: string) =>
-  _onlineUrlFor(song, `/api/online/file?id=${encodeURIComponent(id)}`)
 const cachedBytes = (key: string) => {
   const state = _dlCacheMap.get(key)
   return state?.status === 'partial' ? state.bytes : 0
@@ -68,7 +66,7 @@ export async function _plPlayOnline(row: OnlineItem, auto = false) {
   await _libDirectWait(lib, DIRECT_MS)
   // Another tap may have brought it into the list meanwhile.
   if (!stillWanted(request) || playEntry()) return
-  const url = streamUrl(row, id)
+  const url = songUrl(row, id)
   if (!append({ name, url, size, online: true, oid: id, lib })) return
   setStatus(
     _TOUCH_DEV
@@ -89,7 +87,7 @@ export async function _plCloudDownload(row: OnlineItem) {
   await _onlineBaseReady()
   const cached = cachedBytes(key)
   setStatus(cached ? `☁ 继续下载：${name}（已缓存 ${megabytes(cached)}MB）` : `☁ 开始下载：${name}`)
-  await _plCloudCache(row, streamUrl(row, id), true)
+  await _plCloudCache(row, songUrl(row, id), true)
 }
 
 /** The song that now plays is here in part: the rest follows. On a phone it waits until the song plays steadily. */
@@ -108,7 +106,7 @@ export async function _plCloudResumePartial(item: PlaylistItem) {
   // A removed library's id would mean another song in the next one.
   if (_plCaching.has(key) || (lib && !_libById(lib))) return
   setStatus(`☁ 续传缓存：${name}（已缓存 ${megabytes(bytes)}MB）`)
-  await _plCloudCache(item, streamUrl(item, oid))
+  await _plCloudCache(item, songUrl(item, oid))
 }
 
 /** The song cannot play now: its library is not connected, and nothing of it is here. */

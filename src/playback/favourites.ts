@@ -1,6 +1,7 @@
 import { _idb, idbPut } from '../core/db/db'
 import { setStatus } from '../core/status/status'
 import { storedJson, storeJson } from '../core/store'
+import { isRecord } from '../core/text'
 import { likesChanged, songStarted } from './events'
 import { _plKey, currentItem, type PlaylistItem } from './list'
 
@@ -76,7 +77,8 @@ export function _plUpdateHeart() {
   button.title = liked ? '已喜欢（再点取消）' : '加入我喜欢的'
 }
 
-/** Adds liked songs whose time is not known: they count as liked now. */
+/** Adds liked songs. Where the time is not known they count as liked now: the account's merge would take them for old
+ *  likes and drop them. */
 export function addLikes(keys: readonly string[]) {
   const now = Date.now()
   for (const key of keys) {
@@ -104,5 +106,3 @@ export function startFavourites() {
   likesChanged.on(_plUpdateHeart)
   _plUpdateHeart()
 }
-
-const isRecord = (value: unknown) => !!value && typeof value === 'object' && !Array.isArray(value)

@@ -1,6 +1,6 @@
 import { Policy } from '../core/platform/platform'
 import { setStatus } from '../core/status/status'
-import { _onlineUrlFor } from '../online/channels'
+import { songUrl } from '../online/channels'
 import { _plBigFile } from '../storage/big_files'
 import { _dlBytes, _dlCacheMap } from '../storage/download_state'
 import { _swStreamUrl } from '../storage/stream'
@@ -72,9 +72,7 @@ export function _plPartialSwitchSrc(
   const online = want === 'online'
   if (!item.partial || !item.file || online === !playsStored()) return false
   if (online && (!item.oid || _plPartOnlineFail.has(_plKey(item)))) return false
-  const src = online
-    ? _onlineUrlFor(item, `/api/online/file?id=${encodeURIComponent(item.oid as string)}`)
-    : storedUrl(item)
+  const src = online ? songUrl(item, item.oid) : storedUrl(item)
   if (!src) return false
   if (online) leftStored = _plAudioEl().currentTime
   loadSource(src, at)

@@ -9,7 +9,7 @@ import { setStatus } from '../core/status/status'
 import { stored, storedJson, storeJson } from '../core/store'
 import { isRecord, leFmt } from '../core/text'
 import { _onlineBaseReady } from '../online/bases'
-import { _onlineUrlFor } from '../online/channels'
+import { songUrl } from '../online/channels'
 import { _plIsBigLocal, isBigSong } from '../storage/big_files'
 import { storedFile } from '../storage/hydrate'
 import { _plLibReady } from '../storage/library_ready'
@@ -177,9 +177,6 @@ function restoreModes({ shuffle, repeatOne, specSrc }: Partial<PlaybackSnapshot>
   _renderSpecSrcBtn()
 }
 
-const onlineAddress = (item: PlaylistItem) =>
-  _onlineUrlFor(item, `/api/online/file?id=${encodeURIComponent(item.oid ?? '')}`)
-
 /** The song in the list. One of a library is put there again. */
 function findSong({ key, name, cur }: Partial<PlaybackSnapshot>): PlaylistItem | undefined {
   const found = _plItems[indexOfKey(key ?? '')] ?? _plItems.find((item) => name && item.name === name)
@@ -219,7 +216,7 @@ async function layReady(
 async function load(item: PlaylistItem, at: number, givesWay: () => boolean): Promise<boolean> {
   if (item.online && item.oid) {
     await Promise.race([_onlineBaseReady(), new Promise((done) => setTimeout(done, BASE_MS))])
-    item.url = onlineAddress(item)
+    item.url = songUrl(item, item.oid)
   } else if (!item.partial) {
     // An iPhone may end the page over a big song that nobody has asked for yet.
     if (Policy.bigFile === 'sw-stream' && isBigSong(sizeOf(item), item.oid)) return false

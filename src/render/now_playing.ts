@@ -1,6 +1,6 @@
 import { features } from '../audio/features'
 import { setText } from '../core/controls'
-import { _plCurLocks, _plManual } from '../lyrics/locks'
+import { _plCurLocks, _plManual, covers } from '../lyrics/locks'
 import { lyrics } from '../lyrics/lyric_state'
 import { songTime } from '../playback/position'
 
@@ -11,7 +11,7 @@ export function _lyricsArePlaying() {
     const segments = _plCurLocks()?.segments
     if (segments?.length) {
       const now = songTime()
-      return segments.some(({ start, end }) => now >= start && now <= end)
+      return segments.some((seg) => covers(seg, now))
     }
   }
   return !!lyrics.title && lyrics.lines.length > 0

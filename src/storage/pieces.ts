@@ -1,7 +1,7 @@
 import { Policy } from '../core/platform/platform'
 import { _bc } from '../core/runlog/breadcrumbs'
 import { _plAudioEl, loadSource } from '../playback/element'
-import { _plIdx, _plItems, type PlaylistItem } from '../playback/list'
+import { currentItem, type PlaylistItem } from '../playback/list'
 import { _plPlayWithRetry } from '../playback/play'
 import { _plBigSize, _plIsBigLocal } from './big_files'
 import { mp3Rate } from './mp3'
@@ -121,14 +121,14 @@ export function _plBigSwitchSeg(item: PlaylistItem, i: number, sec: number, play
 /** Seconds until the next piece is due. The first piece carries the song's header, and the player believes that it is as
  *  long as the song: it would jump to that end before it reports one. */
 export function _plBigPieceLeft(): number {
-  const item = _plItems[_plIdx]
+  const item = currentItem()
   if (!item?._big || item._big.varies || !_plIsBigLocal(item)) return Number.POSITIVE_INFINITY
   return _plBigSegStartTime(item, (item._segIdx ?? 0) + 1) - _plBigAbsTime(item)
 }
 
 /** Goes on with the current song's next piece; false when there is none. */
 export function _plBigAdvance(): boolean {
-  const item = _plItems[_plIdx]
+  const item = currentItem()
   const next = (item?._segIdx ?? 0) + 1
   if (!item?._big || !_plIsBigLocal(item) || next >= _plBigSegCount(item)) return false
   return _plBigSwitchSeg(item, next, _plBigSegStartTime(item, next))

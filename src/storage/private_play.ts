@@ -4,7 +4,7 @@ import { _TOUCH_DEV } from '../core/platform/platform'
 import { _bc } from '../core/runlog/breadcrumbs'
 import { setStatus } from '../core/status/status'
 import { _onlineBaseReady } from '../online/bases'
-import { _onlineUrlFor } from '../online/channels'
+import { songUrl } from '../online/channels'
 import { listChanged } from '../playback/events'
 import { _plRecentKeys, _plSaveRecent } from '../playback/favourites'
 import { _plIdx, _plItems, _plKey, type PlaylistItem, setItems } from '../playback/list'
@@ -73,7 +73,7 @@ async function playFromLibrary(item: PlaylistItem, request: PlayRequest) {
   await _onlineBaseReady()
   // The entry stays one of this device's: the next start looks for its bytes again.
   item.opfKey = ''
-  item.url = _onlineUrlFor(item, `/api/online/file?id=${encodeURIComponent(item.oid ?? '')}`)
+  item.url = songUrl(item, item.oid)
   if (!playOn(item, request)) return
   // On a phone the stream keeps the line for itself.
   if (!_TOUCH_DEV) void _plCloudCache(item, item.url)

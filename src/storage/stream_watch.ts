@@ -1,7 +1,7 @@
 import { _bc } from '../core/runlog/breadcrumbs'
 import { setStatus } from '../core/status/status'
 import { _plAudioEl } from '../playback/element'
-import { _plIdx, _plItems, _plKey, type PlaylistItem } from '../playback/list'
+import { _plIdx, _plKey, currentItem, type PlaylistItem } from '../playback/list'
 import { _plPlay } from '../playback/play'
 
 const START_MS = 6000
@@ -17,7 +17,7 @@ export function _plSwWatch(item?: PlaylistItem, url = '') {
   const from = _plAudioEl().currentTime
   timer = window.setTimeout(() => {
     const el = _plAudioEl()
-    const now = _plItems[_plIdx]
+    const now = currentItem()
     if (!now || _plKey(now) !== key || el.src !== source) return
     // At the end of a short song there is no future data, but there was sound.
     if (el.readyState >= HTMLMediaElement.HAVE_FUTURE_DATA || el.played.length) return

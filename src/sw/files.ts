@@ -1,3 +1,4 @@
+import { mirrorsOf } from '../boot/mirrors'
 import { _swDiag } from './messages'
 
 // The player's own files. Scripts come from the cache first, so the player starts at once and without a network;
@@ -107,14 +108,7 @@ let _fbP: Promise<string[]> | undefined
 function _fastBases() {
   _fbP ??= (async () => {
     const reply = await fetch('/api/health', { cache: 'no-store', signal: AbortSignal.timeout(MIRROR_MS) })
-    if (!reply.ok) return []
-    const { mediaBaseDirect, mediaBase } = await reply.json()
-    const bases = [mediaBaseDirect, mediaBase].map((base) =>
-      String(base ?? '')
-        .trim()
-        .replace(/\/+$/, ''),
-    )
-    return [...new Set(bases)].filter((base) => /^https?:\/\//i.test(base))
+    return reply.ok ? mirrorsOf(await reply.json()) : []
   })().catch(() => [])
   return _fbP
 }

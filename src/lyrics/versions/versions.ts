@@ -3,6 +3,7 @@ import { features } from '../../audio/features'
 import { copyOf, part } from '../../core/markup'
 import { setStatus } from '../../core/status/status'
 import { leFmt } from '../../core/text'
+import { __zvDur } from '../../playback/durations'
 import { songChanging } from '../../playback/events'
 import { _plKey, currentItem } from '../../playback/list'
 import { applyLyrics } from '../apply'
@@ -114,14 +115,10 @@ export function renderVersionSelect() {
 function entryText({ title, artist, source, duration, recommended }: LyricCandidate, i: number) {
   const name = `${title || ''}${artist ? ` - ${artist}` : ''}`
   const short = name.length > NAME_MAX ? `${name.slice(0, NAME_MAX - 1)}…` : name
-  const length = duration ? ` ${fmtMatchDur(duration)}` : ''
+  const length = duration ? ` ${__zvDur.mmss(Number(duration) || 0)}` : ''
   return `${i + 1}. ${short || '?'} [${matchSrcName(source)}${length}${recommended ? ' 推荐' : ''}]`
 }
 
-const fmtMatchDur = (sec: number) => {
-  const s = Math.max(0, Math.round(Number(sec) || 0))
-  return `${Math.floor(s / 60)}:${String(s % 60).padStart(2, '0')}`
-}
 const matchSrcName = (source: string) => (source === 'netease' ? '网易云' : 'LRCLib')
 
 const candidateOf = (cid: unknown) => _match.cands.find((candidate) => String(candidate.cid) === String(cid))

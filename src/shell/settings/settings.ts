@@ -3,6 +3,7 @@ import { addLayer, askLayer, layerOpened } from '../../core/layers'
 import { part } from '../../core/markup'
 import { setStatus } from '../../core/status/status'
 import { storedJson, storeJson } from '../../core/store'
+import { isRecord } from '../../core/text'
 import { setVocalEnhance, vocalEnhance } from '../../lyrics/vocal_enhance'
 import { _autoResumeOn, setAutoResumeOn } from '../../playback/auto_resume'
 import { type Drawer, isOpen, makeDrawer } from '../drawer/drawer'
@@ -81,8 +82,7 @@ function onRowTap(e: MouseEvent) {
 }
 
 const FOLDS = 'zv_setfold'
-const readFolds = () =>
-  storedJson<Record<string, number>>(FOLDS, {}, (value) => !!value && typeof value === 'object')
+const readFolds = () => storedJson<Record<string, number>>(FOLDS, {}, isRecord)
 
 function startFolds(el: HTMLElement) {
   const stored = readFolds()

@@ -3,9 +3,9 @@ import { setSettings, settingsOpen } from './settings/settings'
 
 // The picture has the screen to itself:
 //
-//   controls shown ──10 s without a tap, key or wheel, nothing open──▶ immersive
-//        ▲         ──fullscreen key, double tap (closes what is open)──▶     │
-//        └────────────── tap (not the one that entered), key, wheel ─────────┘
+//   controls shown ──10 s without mouse, tap, key or wheel, nothing open──▶ immersive
+//        ▲         ──fullscreen key, double tap (closes what is open)─────▶     │
+//        └───────── mouse, tap (not the one that entered), key, wheel ──────────┘
 //
 // Televisions and cars never go there: a remote control cannot tap the picture.
 
@@ -22,10 +22,13 @@ const _IMM_IDLE_MS = 10_000
 const HIDE_MS = 3000
 /** A finger that lands beside the hidden gear means the gear. */
 const NEAR = 8
+/** A hand that leaves the mouse after it entered the mode does not end it. */
+const LET_GO_MS = 1500
 
 let _immIdleTimer = 0
 let _showBtnTimer = 0
 let _immKeepUntil = 0
+let entered = 0
 
 const isImmersive = () => document.body.classList.contains('zv-immersive')
 
@@ -39,6 +42,7 @@ export function _immEnter(force = false) {
     if (layerOpen('playerPanel')) askLayer('playerPanel', 'giveWay')
     if (settingsOpen()) setSettings(false)
   } else if (_immBusy()) return
+  entered = performance.now()
   document.body.classList.add('zv-immersive')
 }
 export const _immWake = () => document.body.classList.remove('zv-immersive')
@@ -96,5 +100,10 @@ export function startImmersive() {
   }
   document.addEventListener('keydown', wake, true)
   document.addEventListener('wheel', wake, { capture: true, passive: true })
+  document.addEventListener('pointermove', (e) => {
+    // Browsers also report a resting mouse whenever something moves beneath it.
+    if (e.pointerType !== 'mouse' || !(e.movementX || e.movementY)) return
+    if (performance.now() - entered > LET_GO_MS) wake()
+  })
   _immKick()
 }

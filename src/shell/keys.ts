@@ -9,6 +9,7 @@ import { _plIdx } from '../playback/list'
 import { seekTo, songLength, songTime } from '../playback/position'
 import { _plResume } from '../playback/resume'
 import { _plNext, _plPrev } from '../playback/transport'
+import { moveFocus } from './remote_focus'
 
 const SILENT = 0.001
 
@@ -103,18 +104,15 @@ function onRemoteKey(e: KeyboardEvent) {
     media()
     e.preventDefault()
   }
-  if (focused('input, textarea, select')) return
-  if (e.key === ' ') {
+  const field = focused(FIELDS)
+  if (e.key === ' ' && !focused('input, textarea, select')) {
     playPause()
     e.preventDefault()
-  } else if (e.key.startsWith('Arrow')) {
-    // The browser moves the focus from control to control, but needs one to begin with.
-    const all = document.querySelectorAll<HTMLElement>('button, [role=button], [tabindex]')
-    const seen = [...all].filter(
-      (el) => el.tabIndex >= 0 && el.getClientRects().length && getComputedStyle(el).visibility === 'visible',
-    )
-    if (seen.includes(document.activeElement as HTMLElement)) return
-    seen[0]?.focus()
+  } else if (e.key.startsWith('Arrow') && !modified(e)) {
+    // Sideways, a field moves its cursor and a slider its knob.
+    const own = field?.matches('textarea, select') || /Left|Right/.test(e.key)
+    if (own && focused('input, textarea, select')) return
+    moveFocus(e.key)
     e.preventDefault()
   }
 }

@@ -236,16 +236,19 @@ export function startLink({ port, name, songs, spectra, recognition }: Parts) {
     })
   })
 
+  // A folder that cannot be read must not end the server.
+  const tune = () => void tuneIn().catch((error) => console.warn('Desktop link:', error))
+
   /** Waits for the chosen song's spectrum; until then the tone is heard. */
   async function tuneIn() {
     await songs.update()
     const song = songs.all().find((song) => song.name.toLowerCase().includes(name.toLowerCase()))
     if (!song) return console.warn(`No song is called ${name}: the desktop link plays a test tone.`)
     const table = await spectra.get(song)
-    if (table === 'soon') return void setTimeout(tuneIn, 500).unref()
+    if (table === 'soon') return void setTimeout(tune, 500).unref()
     if (!table) return
     Object.assign(sound, { song, frames: (await readFile(table.file)).subarray(8) })
     Object.assign(follow, { enabled: true, nextAt: clock() + GRACE })
   }
-  if (name) tuneIn().catch((error) => console.warn('Desktop link:', error))
+  if (name) tune()
 }

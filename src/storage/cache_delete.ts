@@ -159,7 +159,10 @@ export async function finishDeletions() {
   if (!keys.length) return
   if (!_idb) await openDatabase()
   for (const key of keys) {
-    await deleteBytes(key)
-    keepCopy(key)
+    // What another page still uses waits for the next start.
+    await deleteBytes(key).then(
+      () => keepCopy(key),
+      () => {},
+    )
   }
 }

@@ -23,8 +23,17 @@ export const idbOpen = (): Promise<Database> =>
     blocking: (_old, _new, opened) => (opened.target as IDBDatabase).close(),
   })
 
-/** Opens the page's connection; a later call replaces it with a fresh one. */
-export async function openDatabase(): Promise<Database> {
+let opening: Promise<Database> | null = null
+
+/** Opens the page's connection. Whoever asks meanwhile gets the same one; a later call replaces it with a fresh one. */
+export function openDatabase(): Promise<Database> {
+  opening ??= open().finally(() => {
+    opening = null
+  })
+  return opening
+}
+
+async function open(): Promise<Database> {
   try {
     _idb = await idbOpen()
     settle.resolve(_idb)
@@ -33,15 +42,6 @@ export async function openDatabase(): Promise<Database> {
     settle.reject(error)
     throw error
   }
-}
-
-/** Under way: a new connection in place of one that the browser has closed. */
-let reopening: Promise<Database> | null = null
-function reopen() {
-  reopening ??= openDatabase().finally(() => {
-    reopening = null
-  })
-  return reopening
 }
 
 /** One transaction on one store. Resolves when everything is safely stored, rejects when any of it is not. */
@@ -57,7 +57,7 @@ export async function _idbReq<T, Mode extends 'readonly' | 'readwrite'>(
   } catch (error) {
     // Browsers close the connections of pages that sleep, iPhones first of all.
     if ((error as Error).name !== 'InvalidStateError') throw error
-    tx = (await reopen()).transaction(store, mode)
+    tx = (await openDatabase()).transaction(store, mode)
   }
   // A request succeeds before its transaction does: a full disk may still undo it.
   const work = (async () => run(tx.store as unknown as Store<Mode>))()

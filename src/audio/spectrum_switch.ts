@@ -1,6 +1,7 @@
 import { paintSwitch, showRows } from '../core/controls'
 import { event } from '../core/events'
 import { hooks } from '../core/hooks'
+import { inPhoneApp } from '../core/platform/platform'
 import { setStatus } from '../core/status/status'
 import { _plRebuildAudioEl } from '../playback/element'
 import { _plItems, currentItem } from '../playback/list'
@@ -181,7 +182,7 @@ export function startSpectrumSwitch() {
   document.getElementById('specSrcBtn')?.addEventListener('click', () => void _plToggleSpecSrc())
   showRows('waveRow')
   // The phone app keeps playing in the background with either source.
-  if (!/ZelvoriDJ/i.test(navigator.userAgent)) showRows('specSrcRow')
+  if (!inPhoneApp) showRows('specSrcRow')
   _renderSpectrumBtn()
   _renderSpecSrcBtn()
 }

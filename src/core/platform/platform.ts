@@ -32,6 +32,7 @@ export const _isAndroid = record.isAndroid
 export const _CAR_MODE = record.isCar
 export const _TV_MODE = record.name === 'tv' && !record.isCar
 export const inDesktopShell = inPage && !!window.ZV_PC
+export const inPhoneApp = /ZelvoriDJ/i.test(nav.userAgent)
 /** The phone, car and television apps, which carry their own copy of the page. */
 export const inAppShell = /ZelvoriDJ|ZelvoriCar|ZelvoriTV/i.test(nav.userAgent)
 

@@ -1,6 +1,7 @@
 import { _zvDialog } from '../../core/dialog/dialog'
 import { hooks } from '../../core/hooks'
 import { part } from '../../core/markup'
+import { inPhoneApp } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { _plImportLocalFiles, filePaths, songsImported } from '../../storage/import'
 
@@ -33,13 +34,12 @@ const open = (id: 'folderInput' | 'localInput') => part<HTMLInputElement>(`#${id
 
 /** Asks for songs of this device. */
 export function _plAddBtnClick() {
-  const inApp = /ZelvoriDJ/i.test(navigator.userAgent)
-  if (!inApp && !_canPickFolder()) return open('localInput')
+  if (!inPhoneApp && !_canPickFolder()) return open('localInput')
   _zvDialog(
     '🎵 添加本地歌曲',
     '选择导入方式（已添加的歌曲不会被清空）：',
     ['📁 整个文件夹', '🎵 选择文件（可多选）'],
-    [inApp ? pickInApp : () => open('folderInput'), () => open('localInput')],
+    [inPhoneApp ? pickInApp : () => open('folderInput'), () => open('localInput')],
   )
 }
 

@@ -1,4 +1,4 @@
-import { _isAndroid, isStandalone } from '../../core/platform/platform'
+import { _isAndroid, inPhoneApp, isStandalone } from '../../core/platform/platform'
 import { store, stored } from '../../core/store'
 import { APK_URL } from '../../settings'
 
@@ -8,7 +8,7 @@ const KEY = 'zvDjAppGate'
 export function startAppCard() {
   const card = document.getElementById('djAppGate')
   const answered = stored(KEY) === '1' || card?.hasAttribute('data-answered')
-  if (!card || answered || !_isAndroid || isStandalone || /ZelvoriDJ/i.test(navigator.userAgent)) return
+  if (!card || answered || !_isAndroid || isStandalone || inPhoneApp) return
   card.classList.add('show')
   const [download, use] = ['dgDl', 'dgUse'].map((id) => document.getElementById(id) as HTMLAnchorElement)
   if (download) download.href = APK_URL

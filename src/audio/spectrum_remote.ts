@@ -11,7 +11,7 @@ import { songStarted } from '../playback/events'
 import { _plKey, currentItem, type PlaylistItem } from '../playback/list'
 import { songTime } from '../playback/position'
 import { FFT_BINS } from './features'
-import { _specSrc } from './spectrum_state'
+import { _specSrc, _spectrumOn } from './spectrum_state'
 import {
   _specChunkCount,
   _specCur,
@@ -35,6 +35,9 @@ const LONGEST_SEC = 6 * 3600
 const STEADY_MS = 1500
 /** Frames of the file lie behind two numbers. */
 const HEADER_BYTES = 8
+
+/** How a table comes along matters to those who see the wave. */
+const tell = (text: string) => _spectrumOn && setStatus(text)
 
 interface SegmentRecord {
   v: number
@@ -126,14 +129,14 @@ export async function _specLoad(item: PlaylistItem) {
   } catch {
     if (gone()) return
     setSpecCur(null)
-    setStatus('○ 服务器未提供此歌频谱（手机不再本机解码）；如需频谱请切「实时分析」（前台）')
+    tell('○ 服务器未提供此歌频谱（手机不再本机解码）；如需频谱请切「实时分析」（前台）')
   } finally {
     if (job === mine) job = null
   }
 }
 
 async function fetchTable(item: PlaylistItem, key: string, signal: AbortSignal, gone: () => boolean) {
-  setStatus('☁ 读取服务器已解码频谱…')
+  tell('☁ 读取服务器已解码频谱…')
   await _onlineBaseReady()
   if (gone()) return
   // The song's own library, which need not be the active one.
@@ -149,7 +152,7 @@ async function fetchTable(item: PlaylistItem, key: string, signal: AbortSignal, 
   const chunks = await resume(table)
   if (gone()) return
   setSpecCur(table)
-  setStatus('☁ 服务器频谱已就绪，按播放进度流式读取…')
+  tell('☁ 服务器频谱已就绪，按播放进度流式读取…')
 
   for (;;) {
     const chunk = nextChunk(chunks, table, length)
@@ -169,12 +172,12 @@ async function fetchTable(item: PlaylistItem, key: string, signal: AbortSignal, 
     await storeChunk(table, chunks, chunk, { v: SPEC_ALGO_VER, fps, start, n: end - start, frames: bytes })
     if (gone()) return
     const share = chunks.reduce((sum, one) => sum + one, 0) / chunks.length
-    setStatus(`☁ 已读取服务器频谱 ${Math.round(share * 100)}%（随播放加载）`)
+    tell(`☁ 已读取服务器频谱 ${Math.round(share * 100)}%（随播放加载）`)
   }
 
   setSpecCur({ ...table, valid: null })
   storeWhole(table, chunks.length)
-  setStatus('● 服务器预解码频谱已完整缓存')
+  tell('● 服务器预解码频谱已完整缓存')
 }
 
 /** The server may still be making the table: it is asked again each second. Null when nobody waits any more. */
@@ -188,7 +191,7 @@ async function fetchMeta(url: string, signal: AbortSignal, gone: () => boolean) 
         throw new Error('no table')
       return { n, fps }
     }
-    setStatus('☁ 服务器正在补齐这首歌的频谱缓存，音乐继续播放…')
+    tell('☁ 服务器正在补齐这首歌的频谱缓存，音乐继续播放…')
     await new Promise((done) => setTimeout(done, META_PAUSE_MS))
     if (gone()) return null
   }

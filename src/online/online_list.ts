@@ -24,8 +24,8 @@ import {
 import { _plOnlineMap, type OnlineItem, storedRows, storeRows } from './rows'
 import { _libDirectWait } from './same_machine'
 
-// The songs of the library that is being browsed. Its list is asked for once in a page's life, and again when there
-// is a reason; what it was last time is kept, and shown at once. Answers may be late: by then the user may browse
+// The songs of the library that is being browsed. What its list was last time is kept, and shown at once. The library is
+// asked when there is no such copy, and when there is a reason: a login, a change of libraries, a new link. Answers may be late: by then the user may browse
 // another library, or have another name.
 
 const PATIENCE_MS = 12_000

@@ -150,7 +150,16 @@ test('ten quiet seconds give the picture the screen, unless something is open', 
     vi.advanceTimersByTime(ms)
     return immersive()
   }
+  const afterMove = (movementX: number) => {
+    part('#c').dispatchEvent(
+      new PointerEvent('pointermove', { bubbles: true, pointerType: 'mouse', movementX }),
+    )
+    return immersive()
+  }
   expect([quiet(9900), quiet(10_000)]).toEqual([false, true])
+  expect(afterMove(5)).toBe(true) // the hand only lets go of the mouse
+  vi.advanceTimersByTime(2000)
+  expect([afterMove(0), afterMove(5)]).toEqual([true, false])
   expect(quiet(0)).toBe(false)
   part('#settingsBtn').click()
   vi.advanceTimersByTime(20_000)

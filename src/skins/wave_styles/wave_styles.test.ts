@@ -27,7 +27,7 @@ const marked = () =>
 test('a card chooses the style and keeps the panel open; the row tells it', async () => {
   part('#waveRow .set-go').click()
   expect(layerOpen('wavePanel')).toBe(true)
-  await userEvent.keyboard('{End}{ArrowUp}{Enter}')
+  await userEvent.keyboard('{End}{ArrowLeft}{Enter}')
   expect([_specCfg.shape, value(), marked()]).toEqual(['oil', '油彩流体', ['oil']])
   expect(layerOpen('wavePanel')).toBe(true)
   part('#waveClose').click()

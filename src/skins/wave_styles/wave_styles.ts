@@ -5,6 +5,7 @@ import { paintSwitch, setText } from '../../core/controls'
 import { addLayer, layerOpened } from '../../core/layers'
 import { _setSpecStrip } from '../../core/layout/layout'
 import { copyOf, part } from '../../core/markup'
+import { platformName } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { _SPEC_MOD_FORMS_BUILTIN, _specFormApply, _specModCurrentForm } from '../spectrum_forms'
 
@@ -110,18 +111,21 @@ function close() {
 function onKey(e: KeyboardEvent) {
   const all = cards()
   const at = all.indexOf(document.activeElement as HTMLElement)
-  const last = all.length - 1
+  const columns = all.filter((card) => card.offsetTop === all[0]?.offsetTop).length
   const to = {
     ArrowRight: at + 1,
-    ArrowDown: at + 1,
+    ArrowDown: at + columns,
     ArrowLeft: at - 1,
-    ArrowUp: at - 1,
+    ArrowUp: at - columns,
     Home: 0,
-    End: last,
+    End: all.length - 1,
   }[e.key]
   if (at < 0 || to === undefined) return
+  const next = all[to]
+  // A remote control has no other keys to leave the cards.
+  if (!next && platformName === 'tv') return
   e.preventDefault()
-  all[(to + all.length) % all.length]?.focus()
+  next?.focus()
 }
 
 export function startWaveStyles() {

@@ -25,8 +25,8 @@ import { _plOnlineMap, type OnlineItem, storedRows, storeRows } from './rows'
 import { _libDirectWait } from './same_machine'
 
 // The songs of the library that is being browsed. What its list was last time is kept, and shown at once. The library is
-// asked when there is no such copy, and when there is a reason: a login, a change of libraries, a new link. Answers may be late: by then the user may browse
-// another library, or have another name.
+// asked when there is no such copy, and when there is a reason: a login, a change of libraries, a new link. Answers may
+// be late: by then the user may browse another library, or have another name.
 
 const PATIENCE_MS = 12_000
 const DIRECT_MS = 800

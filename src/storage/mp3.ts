@@ -17,8 +17,8 @@ export async function _mp3HeadInfo(item: PlaylistItem): Promise<Mp3Head | null> 
   return head ? { head } : null
 }
 
-/** Where the music begins, its mean bit rate, by which seconds become bytes, and whether the rate varies. `total`: bytes of the whole song, of
- *  which only the beginning may be here. Null when it is no MP3. */
+/** Where the music begins, its mean bit rate, by which seconds become bytes, and whether the rate varies. `total`: bytes
+ *  of the whole song, of which only the beginning may be here. Null when it is no MP3. */
 export async function mp3Rate(item: PlaylistItem, total: number) {
   const { head } = (await _mp3HeadInfo(item)) ?? {}
   if (!head?.br) return null

@@ -110,6 +110,10 @@ function _syncLyrHud() {
   document.body.classList.toggle('lyr-all-open', open)
   document.body.classList.toggle('ly-open', open)
   part('#lyricsAllRecog').onclick = _onRecogClick
+  // The list stays: it shows what was found, or offers the other way.
+  part('#lyricsAllFind').onclick = (e) => {
+    e.__zvKeepPanels = true
+  }
   part('#lyricsAllSearch').onclick = () => {
     const song = currentItem()
     if (song) searchLyrics(_zvTitle(song))

@@ -1,4 +1,4 @@
-import { addLayer, layerOpened } from '../../core/layers'
+import { addLayer, askLayer, layerOpen, layerOpened } from '../../core/layers'
 import { copyOf, part } from '../../core/markup'
 import { pageSize } from '../../core/page'
 import { platformName } from '../../core/platform/platform'
@@ -90,10 +90,14 @@ function onKey(e: KeyboardEvent) {
   next?.focus()
 }
 
+/** On a phone it and the song list would lie over each other: the one that was asked for last stays. */
+const coversPage = () => panel().offsetWidth > pageSize().w / 2
+
 function _onLyricsListClick() {
   if (lyrics.hidden) return setStatus('🔇 歌词已关闭，点「🎤 歌词 开」恢复后再查看')
   if (isOpen()) return closeAllList()
   panel().classList.add('show')
+  if (coversPage() && layerOpen('playerPanel')) askLayer('playerPanel', 'giveWay')
   buildLyricsAllList()
   panel().focus({ preventScroll: true })
 }
@@ -131,9 +135,8 @@ export function startAllList() {
     outside: closeAllList,
     follows: panel,
   })
-  // On a phone it would hide the song list that was just asked for.
   layerOpened.on((id) => {
-    if (id === 'playerPanel' && panel().offsetWidth > pageSize().w / 2) closeAllList()
+    if (id === 'playerPanel' && coversPage()) closeAllList()
   })
   panel().addEventListener('keydown', onKey)
   list().addEventListener('click', (e) => {

@@ -20,20 +20,8 @@ function watch() {
     })
 }
 
-export default async function ({ browser, address, quantile }) {
-  const context = await browser.newContext({ viewport: { width: 1920, height: 1080 } })
-  // Only an isolated page has a clock that is fine enough.
-  await context.route(
-    (url) => url.pathname === '/',
-    async (route) => {
-      const response = await route.fetch()
-      const isolated = {
-        'cross-origin-opener-policy': 'same-origin',
-        'cross-origin-embedder-policy': 'credentialless',
-      }
-      await route.fulfill({ response, headers: { ...response.headers(), ...isolated } })
-    },
-  )
+export default async function ({ isolated, address, quantile }) {
+  const context = await isolated({ viewport: { width: 1920, height: 1080 } })
   // The desktop program sends the lyrics.
   await context.routeWebSocket(/^ws:/, (link) =>
     link.send(JSON.stringify({ type: 'lyrics', title: 'x', lrc, audio_offset_sec: 60 })),

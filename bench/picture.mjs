@@ -75,20 +75,9 @@ function drawYardstick() {
   requestAnimationFrame(frame)
 }
 
-/** A page of that size, its frames timed. Only an isolated page has a clock that is fine enough. */
-async function open({ browser, address }, shape, options, body) {
-  const context = await browser.newContext({ viewport: { width: 1280, height: 720 }, ...options })
-  await context.route(
-    (url) => url.pathname === '/',
-    async (route) => {
-      const response = await route.fetch()
-      const isolated = {
-        'cross-origin-opener-policy': 'same-origin',
-        'cross-origin-embedder-policy': 'credentialless',
-      }
-      await route.fulfill({ response, headers: { ...response.headers(), ...isolated }, body })
-    },
-  )
+/** A page of that size, its frames timed. */
+async function open({ isolated, address }, shape, options, body) {
+  const context = await isolated({ viewport: { width: 1280, height: 720 }, ...options }, body)
   const page = await context.newPage()
   await page.addInitScript(watch, shape)
   await page.goto(address)

@@ -39,18 +39,28 @@ const tools = {
   /** The server's folder of songs. */
   music: join(data, 'music'),
 
+  /** A profile in which pages can tell more than tenths of a millisecond: browsers allow that to isolated pages only.
+   *  `body` replaces the player's page. */
+  async isolated(options, body) {
+    const context = await browser.newContext(options)
+    await context.route(
+      (url) => url.pathname === '/',
+      async (route) => {
+        const response = await route.fetch()
+        const headers = {
+          ...response.headers(),
+          'cross-origin-opener-policy': 'same-origin',
+          'cross-origin-embedder-policy': 'credentialless',
+        }
+        await route.fulfill({ response, headers, body })
+      },
+    )
+    return context
+  },
+
   /** The player, running, in a profile of its own. Close `page.context()` when done. */
   async visit(options) {
-    const context = await browser.newContext(options)
-    // Only an isolated page has a clock of more than a tenth of a millisecond.
-    await context.route(tools.address, async (route) => {
-      const response = await route.fetch()
-      const isolated = {
-        'cross-origin-opener-policy': 'same-origin',
-        'cross-origin-embedder-policy': 'credentialless',
-      }
-      await route.fulfill({ response, headers: { ...response.headers(), ...isolated } })
-    })
+    const context = await tools.isolated(options)
     const page = await context.newPage()
     await page.goto(tools.address)
     await page.waitForFunction(() => '_zvLoaded' in window)

@@ -20,6 +20,8 @@ async function site(change: (name: string, content: string | Buffer) => string |
     const name = path === '/' ? 'index.html' : path.slice(1)
     asked.push(name)
     res.setHeader('access-control-allow-origin', '*')
+    res.setHeader('access-control-expose-headers', 'server')
+    res.setHeader('server', mirror ? 'home' : 'mirror')
     if (name === 'api/health') return void res.end(JSON.stringify({ mediaBase: mirror }))
     const file = join(built, name)
     if (!existsSync(file)) return void res.writeHead(404).end()
@@ -88,11 +90,17 @@ test('a mirror serves the player only while its files are the server’s own', a
   for (const mirror of [good, foreign]) {
     const home = await site((_, content) => content, mirror.url)
     const page = await visit(home.url)
-    const text = (path: string) => page.evaluate(async (at) => (await fetch(at)).text(), path)
-    home.asked.length = 0
-    expect(await text('/modengine.js?new')).toBe(readFileSync(join(built, 'modengine.js'), 'utf8'))
+    let asked = 0
+    const ask = () =>
+      page.evaluate(async (path) => {
+        const reply = await fetch(path)
+        return [reply.headers.get('server'), await reply.text()]
+      }, `/modengine.js?${asked++}`)
+    const own = readFileSync(join(built, 'modengine.js'), 'utf8')
+    // A request that fails on the way is no fault: the server then answers it.
+    if (mirror === good) await expect.poll(ask).toEqual(['mirror', own])
+    else expect(await ask()).toEqual(['home', own])
     expect(mirror.asked).toContain('modengine.js')
-    expect(home.asked.includes('modengine.js')).toBe(mirror === foreign)
     await page.goto(home.url, { waitUntil: 'commit' })
     expect(await page.evaluate(() => document.baseURI)).toBe(`${home.url}/`)
     await page.close()

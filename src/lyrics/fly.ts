@@ -84,7 +84,7 @@ export function startFly() {
 
 /** Height of the road: it ends above what covers the picture's lower edge, and follows when that comes and goes. */
 let height = 0
-let drawnAt = 0
+let drawnAt = Number.NEGATIVE_INFINITY
 const FOLLOW_MS = 180
 function layRoad() {
   const now = performance.now()

@@ -16,5 +16,8 @@ export function _imeBind(field: HTMLElement | null | undefined, onCommit?: () =>
 }
 
 /** A word is being composed: handlers of "input" and "keydown" return at once. */
-export const _imeBusyNow = (field: HTMLElement | null | undefined, event?: Event) =>
-  (!!field && composing.has(field)) || (event as InputEvent | KeyboardEvent | undefined)?.isComposing === true
+export function _imeBusyNow(field: HTMLElement | null | undefined, event?: Event) {
+  const { isComposing, keyCode } = (event ?? {}) as Partial<KeyboardEvent>
+  // Safari tells the end of the word before the key that picked it, which then bears this code alone.
+  return (!!field && composing.has(field)) || isComposing === true || keyCode === 229
+}

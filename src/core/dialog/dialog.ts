@@ -1,4 +1,5 @@
 import { fault } from '../events'
+import { _imeBusyNow } from '../ime'
 import { copyOf, part } from '../markup'
 import { _zvTrapFocus } from './focus_trap'
 
@@ -69,7 +70,7 @@ export function _dialogShow(veil: HTMLElement, first: HTMLElement) {
   first.focus({ preventScroll: true })
 
   const onKey = (e: KeyboardEvent) => {
-    if ((e.key !== 'Escape' && e.key !== 'Esc') || e.defaultPrevented || e.isComposing) return
+    if ((e.key !== 'Escape' && e.key !== 'Esc') || e.defaultPrevented || _imeBusyNow(null, e)) return
     e.preventDefault()
     _dialogClose()
   }

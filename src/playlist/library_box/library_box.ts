@@ -1,4 +1,5 @@
 import { _zvDialog } from '../../core/dialog/dialog'
+import { _imeBusyNow } from '../../core/ime'
 import { copyOf, part } from '../../core/markup'
 import { setStatus } from '../../core/status/status'
 import { _onlineBaseReady } from '../../online/bases'
@@ -165,7 +166,7 @@ function nameForm(lib: LibraryEntry) {
   }
   part('[type=button]', form).onclick = end
   form.onkeydown = (e) => {
-    if (e.key !== 'Escape' || e.isComposing) return
+    if (e.key !== 'Escape' || _imeBusyNow(input, e)) return
     e.preventDefault() // the sheet stays
     end()
   }

@@ -37,3 +37,7 @@ export const storedFlag = (key: string, fallback = false) => {
   return value === null ? fallback : value === '1'
 }
 export const storeFlag = (key: string, on: boolean) => store(key, on ? '1' : '0')
+
+/** Runs when another tab has changed one of these: what this one would write next undoes it otherwise. */
+export const onStoredElsewhere = (keys: readonly string[], run: () => void) =>
+  addEventListener('storage', ({ key }) => key && keys.includes(key) && run())

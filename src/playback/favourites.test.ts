@@ -37,6 +37,14 @@ test('likes and recent plays come back, and every like has a time', () => {
   expect(JSON.parse(localStorage.zv_unlike_ts)).toEqual({ 'A|1': 99 })
 })
 
+test('what another tab has liked stays when this one likes too', () => {
+  startFavourites()
+  localStorage.zelvo_liked = '["A|1"]'
+  dispatchEvent(new StorageEvent('storage', { key: 'zelvo_liked' }))
+  _plToggleLike({ name: 'B', size: 2 })
+  expect(JSON.parse(localStorage.zelvo_liked)).toEqual(['A|1', 'B|2'])
+})
+
 test('unreadable likes leave everything empty', () => {
   localStorage.zelvo_liked = '{'
   localStorage.zv_like_ts = '{"A|1":5}'

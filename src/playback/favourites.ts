@@ -1,6 +1,6 @@
 import { _idb, idbPut } from '../core/db/db'
 import { setStatus } from '../core/status/status'
-import { storedJson, storeJson } from '../core/store'
+import { onStoredElsewhere, storedJson, storeJson } from '../core/store'
 import { isRecord } from '../core/text'
 import { likesChanged, songStarted } from './events'
 import { _plKey, currentItem, type PlaylistItem } from './list'
@@ -87,10 +87,11 @@ export function addLikes(keys: readonly string[]) {
   }
 }
 
-export function startFavourites() {
+function read() {
   const texts = (key: string) =>
     storedJson<unknown[] | null>(key, null, Array.isArray)?.filter((one) => typeof one === 'string')
   const times = (key: string, into: Map<string, number>) => {
+    into.clear()
     for (const [song, ms] of Object.entries(storedJson<Record<string, unknown>>(key, {}, isRecord)))
       into.set(song, Number(ms) || 0)
   }
@@ -98,9 +99,18 @@ export function startFavourites() {
   if (liked) {
     times(LIKE_TIMES, _plLikeTs)
     times(UNLIKE_TIMES, _plUnlikeTs)
+    _plLikedKeys.clear()
     addLikes(liked)
   }
-  _plRecentKeys.push(...(texts(RECENT) ?? []).slice(0, RECENT_MAX))
+  _plRecentKeys.splice(0, RECENT_MAX, ...(texts(RECENT) ?? []).slice(0, RECENT_MAX))
+}
+
+export function startFavourites() {
+  read()
+  onStoredElsewhere([LIKED, LIKE_TIMES, UNLIKE_TIMES, RECENT], () => {
+    read()
+    likesChanged()
+  })
 
   songStarted.on(_plUpdateHeart)
   likesChanged.on(_plUpdateHeart)

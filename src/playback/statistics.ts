@@ -1,6 +1,6 @@
 import { setText, showRows } from '../core/controls'
 import { _zvDialog } from '../core/dialog/dialog'
-import { store, stored, storedJson, storeJson } from '../core/store'
+import { onStoredElsewhere, store, stored, storedJson, storeJson } from '../core/store'
 import { isRecord } from '../core/text'
 import { listChanged } from './events'
 import { _plItems, _plKey, currentItem, indexOfKey } from './list'
@@ -168,10 +168,15 @@ declare global {
   }
 }
 
-export function startStatistics() {
-  counted = ''
+function read() {
   _zvPlayCounts = storedJson(COUNTS, {}, isRecord)
   _zvPlayDaily = storedJson(DAILY, {}, isRecord)
+}
+
+export function startStatistics() {
+  counted = ''
+  read()
+  onStoredElsewhere([COUNTS, DAILY], read)
   _zvRecentMode = stored(MODE) === 'top' ? 'top' : 'recent'
   store('zv_rating_v1', null) // ratings are gone
   Object.assign(window, { __zvStats, __zvTop })

@@ -1,4 +1,4 @@
-import { storedJson, storeJson } from '../core/store'
+import { onStoredElsewhere, storedJson, storeJson } from '../core/store'
 import { isRecord } from '../core/text'
 import { listChanged } from './events'
 import { _plKey, type PlaylistItem } from './list'
@@ -29,12 +29,28 @@ const tagsOf = ({ t, a, al }: Fields, ts: number): SongTags | null => {
   return tags.t || tags.a || tags.al ? tags : null
 }
 
-export function startTags() {
+function read() {
   _zvTags.clear()
   for (const [key, value] of Object.entries(storedJson(KEY, {}, isRecord)).slice(0, MOST)) {
     const tags = isRecord(value) && tagsOf(value, Number(value.ts) || 0)
     if (tags) _zvTags.set(key, tags)
   }
+}
+
+declare global {
+  interface Window {
+    __zvTagSave: typeof __zvTagSave
+    __zvTagDel: typeof __zvTagDel
+  }
+}
+
+export function startTags() {
+  Object.assign(window, { __zvTagSave, __zvTagDel })
+  read()
+  onStoredElsewhere([KEY], () => {
+    read()
+    listChanged()
+  })
 }
 
 const save = () => storeJson(KEY, Object.fromEntries(_zvTags))

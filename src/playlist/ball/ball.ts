@@ -11,6 +11,8 @@ import { panelOpen, setPlayerPanel } from '../panel/panel'
 /** Shorter moves are taps. */
 const TH = 26
 const SWALLOW_MS = 450
+/** To a finger that slipped so far, the browser sends no click. */
+const SLIP = 10
 
 export function _zvSyncBallIcon(playing: boolean) {
   const ball = part('#playerBtn')
@@ -28,13 +30,17 @@ export function _ballSwipeAction(dx: number, dy: number, isCar: boolean) {
 export function startBall() {
   const ball = part('#playerBtn')
   /** The finger on the ball; after one swipe it does no more. */
-  let press: { id: number; x: number; y: number; swiped: boolean } | null = null
-  /** Until then a click is the end of a swipe. */
+  let press: { id: number; x: number; y: number; far: number; swiped: boolean } | null = null
+  /** Until then a click is the end of a swipe, or of a tap that has done its work. */
   let swallow = 0
+  const tap = () => {
+    _hapt(10)
+    document.getElementById('ppPlay')?.click()
+  }
 
   ball.addEventListener('pointerdown', (e) => {
     if (press || e.button) return
-    press = { id: e.pointerId, ..._rotXY(e), swiped: false }
+    press = { id: e.pointerId, ..._rotXY(e), far: 0, swiped: false }
     // Let go elsewhere, a mouse would click on the picture, which closes the list.
     ball.setPointerCapture(e.pointerId)
   })
@@ -42,7 +48,8 @@ export function startBall() {
     if (!press || press.swiped || press.id !== e.pointerId) return
     const { x, y } = _rotXY(e)
     const [dx, dy] = [x - press.x, y - press.y]
-    if (Math.max(Math.abs(dx), Math.abs(dy)) < TH) return
+    press.far = Math.max(Math.abs(dx), Math.abs(dy))
+    if (press.far < TH) return
     press.swiped = true
     const action = _ballSwipeAction(dx, dy, _CAR_MODE)
     if (action === 'openList' && !panelOpen()) setPlayerPanel(true)
@@ -51,16 +58,16 @@ export function startBall() {
   for (const type of ['pointerup', 'pointercancel'] as const)
     ball.addEventListener(type, (e) => {
       if (press?.id !== e.pointerId) return
-      if (press.swiped) swallow = performance.now() + SWALLOW_MS
+      const slipped = !press.swiped && e.type === 'pointerup' && press.far > SLIP
+      if (slipped) tap()
+      if (press.swiped || slipped) swallow = performance.now() + SWALLOW_MS
       press = null
     })
 
   ball.onclick = () => {
     const swiped = performance.now() < swallow
     swallow = 0
-    if (swiped) return
-    _hapt(10)
-    document.getElementById('ppPlay')?.click()
+    if (!swiped) tap()
   }
   playStateChanged.on(_zvSyncBallIcon)
   _zvSyncBallIcon(!_plAudioEl().paused)

@@ -68,6 +68,17 @@ test('changes made before the stored locks were read replace none of them', asyn
   }, 12_000)
 })
 
+test('saving a song’s locks leaves what another tab has stored for others', async () => {
+  await openDatabase()
+  startLocks()
+  _plLocks.set(SONG, { segments: [seg(0, 90)] })
+  await idbPut('meta', 'locks', { 'other|1': { segments: [seg(1, 2)], updatedAt: 5 } })
+  _plLocksSave()
+  await vi.waitFor(async () =>
+    expect(Object.keys((await idbGet('meta', 'locks')) as object)).toEqual(['other|1', SONG]),
+  )
+})
+
 test.each<[string, [number, number][], [number, number, number][]]>([
   [
     'cut in the middle',

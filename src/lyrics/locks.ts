@@ -1,5 +1,5 @@
 import { features } from '../audio/features'
-import { _idbReady, idbGet, idbPut } from '../core/db/db'
+import { _idbReady, _idbReq, idbGet } from '../core/db/db'
 import { isRecord } from '../core/text'
 import { _plKey, currentItem } from '../playback/list'
 import { songLength } from '../playback/position'
@@ -104,7 +104,6 @@ export function _plResolveOverlaps(record: LockRecord | null): boolean {
       if (!a || a.end <= b.start + 0.001) continue
       const middle = Math.min(b.end - MIN_SEC, (a.end + b.start) / 2)
       const cut = rounded(Math.max(a.start + MIN_SEC, middle))
-      if (a.end === cut && b.start === cut) continue
       // Its lines stay where they are in the song.
       b.alignOffsetSec = rounded((b.alignOffsetSec || 0) + cut - b.start, 3)
       a.end = b.start = cut
@@ -162,7 +161,7 @@ export function _plLocksSave(key = currentKey()) {
   if (record) markUpdated(record)
   if (!record?.segments.length) dropSnapshot(key)
   else if (key && features.source === 'player' && lyrics.lines.length) takeSnapshot(key)
-  saveMap('locks')
+  save('locks', [key])
 }
 
 const currentKey = () => {
@@ -176,21 +175,30 @@ function takeSnapshot(key: string) {
   if (_plCurLrcs.get(key)?.lrc === lrc) return
   const tag = `${plainSource(source)}_locked`
   _plCurLrcs.set(key, { lrc, title, artist, source: tag, ts: Date.now(), locked: true })
-  saveMap('curlrcs')
+  save('curlrcs', [key])
 }
 
 export function dropSnapshot(key: string) {
-  if (_plCurLrcs.delete(key)) saveMap('curlrcs')
+  if (_plCurLrcs.delete(key)) save('curlrcs', [key])
 }
 
 const MAPS = { locks: _plLocks, curlrcs: _plCurLrcs }
 
-/** Each map is stored as one value: nothing is written before what was stored has been read. */
-function saveMap(name: keyof typeof MAPS) {
+/** Each map is stored as one value. What was stored is read first, and the songs that have not changed here stay as
+ *  they are: another tab may have changed them. */
+function save(name: keyof typeof MAPS, keys: readonly string[]) {
   const write = async () => {
     reading ??= read()
     await reading
-    await idbPut('meta', name, Object.fromEntries(MAPS[name]))
+    await _idbReq('meta', 'readwrite', async (meta) => {
+      const all = new Map<string, unknown>(entries(await meta.get(name)))
+      for (const key of keys) {
+        const value = MAPS[name].get(key)
+        if (value) all.set(key, value)
+        else all.delete(key)
+      }
+      await meta.put(Object.fromEntries(all), name)
+    })
   }
   write().catch(() => {})
 }
@@ -215,12 +223,12 @@ const entries = <T>(stored: unknown) =>
 
 /** Puts what was stored beneath what this page has already changed. */
 function take(locks: [string, LockRecord][], snapshots: [string, CurLrcSnapshot][]) {
-  let cut = false
+  const cut: string[] = []
   for (const [key, record] of locks) {
     const own = _plLocks.get(key)
     if (!Array.isArray(record.segments) || (own && (own.updatedAt ?? 0) >= (record.updatedAt ?? 0))) continue
     try {
-      cut = _plResolveOverlaps(record) || cut
+      if (_plResolveOverlaps(record)) cut.push(key)
       _plLocks.set(key, record)
     } catch {
       // A malformed one, as servers have sent them, must not cost the others.
@@ -229,8 +237,8 @@ function take(locks: [string, LockRecord][], snapshots: [string, CurLrcSnapshot]
   for (const [key, snapshot] of snapshots) if (!_plCurLrcs.has(key)) _plCurLrcs.set(key, snapshot)
   const without = [..._plCurLrcs.keys()].filter((key) => !_plLocks.get(key)?.segments.length)
   for (const key of without) _plCurLrcs.delete(key)
-  if (cut) saveMap('locks')
-  if (without.length) saveMap('curlrcs')
+  if (cut.length) save('locks', cut)
+  if (without.length) save('curlrcs', without)
 }
 
 export function startLocks() {

@@ -34,7 +34,7 @@ export async function _plExtractClip(pAtClick = 0): Promise<ClipResult> {
   const a = Math.max(0, pAtClick - CLIP_SEC)
   const b = Math.min(length, a + CLIP_SEC)
   const source = await sourceOf(item)
-  const type = typeByName(item) || typeByBytes(await readBytes(source, 0, 12)) || item.name.toLowerCase()
+  const type = typeByName(item) || typeByBytes(await readBytes(source, 0, 12)) || endOfName(item)
 
   switch (type) {
     case 'mp3':
@@ -96,6 +96,8 @@ function typeByName({ oid = '', file, name }: PlaylistItem) {
   const [, type = ''] = ANY.exec(oid) ?? KNOWN.exec(file?.name ?? '') ?? KNOWN.exec(name) ?? []
   return type.toLowerCase()
 }
+
+const endOfName = ({ file, name }: PlaylistItem) => (file?.name || name).replace(/^.*\./, '').toLowerCase()
 
 /** Songs lose the end of their name when they are stored. */
 function typeByBytes(top: Uint8Array) {

@@ -10,6 +10,7 @@ import { applyLyrics, endLookup } from './apply'
 import { autoLock, setAutoNextAt } from './auto_lock'
 import { pageSec } from './clock'
 import { recogUI, setRecogBusy, setRecogIdle } from './controls/recog_state'
+import { manualNow } from './locks'
 import { lyrics } from './lyric_state'
 
 // The desktop program's WebSocket: it hears the computer's sound, recognises songs and finds lyrics.
@@ -32,9 +33,6 @@ const AGAIN_MS = 1500
 const AGAIN_AFTER_FAULT_MS = 2000
 
 export let ws: WebSocket | null = null
-/** The user does not know yet that the link is there. */
-let isNews = true
-
 /** Only pages that this machine or the house serves have such a program at their side; the others ask over HTTP. */
 export const hasLink = () => !CLOUD_MODE && _isLanHost
 
@@ -46,7 +44,8 @@ export function connectWS() {
     ws = socket
     socket.binaryType = 'arraybuffer'
     socket.onopen = () => {
-      greet()
+      // Other devices would take it for their own sound.
+      if (features.source === 'system' && isOwnMachine()) setStatus('● 系统音频已连接 (WASAPI loopback)')
       askListsAgain()
     }
     socket.onmessage = applyServerMessage
@@ -60,22 +59,12 @@ export function connectWS() {
   }
 }
 
-/** Other devices would take it for their own sound. */
-function greet() {
-  if (!isNews || features.source !== 'system' || !isOwnMachine()) return
-  isNews = false
-  setStatus('● 系统音频已连接 (WASAPI loopback)')
-}
-
 /** The link opens anew by itself. */
 export const closeLink = () => ws?.close()
 
 /** False while the link is down. */
 export function sendToLink(message: PageMessage): boolean {
-  if (ws?.readyState !== WebSocket.OPEN) {
-    isNews = true
-    return false
-  }
+  if (ws?.readyState !== WebSocket.OPEN) return false
   ws.send(JSON.stringify(message))
   return true
 }
@@ -167,6 +156,8 @@ const answers: { [T in LinkMessage['type']]: (message: Extract<LinkMessage, { ty
   auto_lock_same: setRecogIdle,
   auto_lock_changed({ title }) {
     setRecogIdle()
+    // The user's own choice has stayed on screen.
+    if (manualNow()) return
     lyrics.userOffsetSec = 0
     setStatus(`🔄 歌曲切换 → ${title || '新歌'}，歌词已自动更新`)
   },

@@ -113,15 +113,6 @@ function _syncLyrHud() {
   const open = isOpen()
   document.body.classList.toggle('lyr-all-open', open)
   document.body.classList.toggle('ly-open', open)
-  part('#lyricsAllRecog').onclick = _onRecogClick
-  // The list stays: it shows what was found, or offers the other way.
-  part('#lyricsAllFind').onclick = (e) => {
-    e.__zvKeepPanels = true
-  }
-  part('#lyricsAllSearch').onclick = () => {
-    const song = currentItem()
-    if (song) searchLyrics(_zvTitle(song))
-  }
   const button = part('#lyricsListBtn')
   button.classList.toggle('active', open)
   button.setAttribute('aria-expanded', String(open))
@@ -144,6 +135,15 @@ export function startAllList() {
     if (row) align(Number(row.dataset.time))
   })
   part('#lyricsAllClose').onclick = closeAllList
+  part('#lyricsAllRecog').onclick = _onRecogClick
+  part('#lyricsAllSearch').onclick = () => {
+    const song = currentItem()
+    if (song) searchLyrics(_zvTitle(song))
+  }
+  // The list stays: it shows what was found, or offers the other way.
+  part('#lyricsAllFind').onclick = (e) => {
+    e.__zvKeepPanels = true
+  }
   const button = part('#lyricsListBtn')
   button.onclick = _onLyricsListClick
   button.hidden = false

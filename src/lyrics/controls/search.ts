@@ -1,4 +1,4 @@
-import { features } from '../../audio/features'
+import { features, sourceChanged } from '../../audio/features'
 import { showRows } from '../../core/controls'
 import { _imeBind, _imeBusyNow } from '../../core/ime'
 import { setStatus } from '../../core/status/status'
@@ -52,6 +52,7 @@ export function startSearch() {
   const button = document.getElementById('searchBtn')
   if (button) button.onclick = doSearch
   songChanging.on(empty)
+  sourceChanged.on((source) => source === 'mic' && empty())
   // What was typed belongs to the lyric that was looked for: it goes with it.
   let had = ''
   lyricsChanged.on(() => {

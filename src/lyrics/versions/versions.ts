@@ -182,7 +182,7 @@ function _plClearLrc() {
     if (record && !record.segments.length && record.updatedAt) markUpdated(record)
   }
   setMatch(none())
-  part('#versionRow').hidden = true
+  close()
   setStatus('已清除该歌曲的识别歌词（锁定的歌词篇不受影响）')
 }
 

@@ -3,7 +3,9 @@ import { isTv } from '../platform/record'
 import { PUBLIC_ENTRY } from '../settings'
 
 const LATE_MS = 3500
+const loaded = () => (window as { _zvLoaded?: boolean })._zvLoaded
 
+/** Returns what closes the message. */
 function report(text: string) {
   const box = document.createElement('div')
   const bar = document.createElement('div')
@@ -27,6 +29,7 @@ function report(text: string) {
   addEventListener('keydown', onKey)
   document.body.appendChild(box)
   close.focus()
+  return end
 }
 
 // Requests that the page itself breaks off are no faults.
@@ -42,16 +45,23 @@ if (isTv(navigator)) {
     report(`❌ Promise 崩了！\n\n${reason?.message ?? reason}`),
   )
   setTimeout(() => {
-    if ((window as { _zvLoaded?: boolean })._zvLoaded) return
-    if (!window.ZV_PLATFORM?.isCar && !document.getElementById('zvTvDbg')) {
-      const box = document.createElement('div')
-      box.id = 'zvTvDbg'
-      box.textContent = '⏳ 加载中...'
-      document.body.appendChild(box)
+    if (loaded()) return
+    const waiting = document.createElement('div')
+    if (!window.ZV_PLATFORM?.isCar) {
+      waiting.id = 'zvTvDbg'
+      waiting.textContent = '⏳ 加载中...'
+      document.body.appendChild(waiting)
     }
-    report(
+    const close = report(
       '❌ QiravoDJ JS 加载失败！\n\nzvLoaded=false\n\n你的电视浏览器（TV Bro）可能版本太老，\n不支持新版 JS 语法。\n\n' +
         `试试用电脑浏览器访问\n${PUBLIC_ENTRY}\n看是否正常。`,
     )
+    // On a slow line it comes all the same.
+    const timer = setInterval(() => {
+      if (!loaded()) return
+      clearInterval(timer)
+      close()
+      waiting.remove()
+    }, 250)
   }, LATE_MS)
 }

@@ -10,7 +10,7 @@ import { type PlayRequest, playRequest, stillWanted } from '../playback/request'
 import { _plNext } from '../playback/transport'
 import { _BIG_LOCAL_MIN, _plBigSize } from './big_files'
 import { _lfStore, isWholeMeta } from './big_store'
-import { _lfMetaKey, _lfSegKey, chunkLength } from './chunks'
+import { _LF_SEG, _lfMetaKey, _lfSegKey, chunkLength } from './chunks'
 import { _plLocalUrlFor } from './pieces'
 import { _opfList, opfFile } from './private_store'
 
@@ -82,7 +82,7 @@ export async function _plHydrateLf(i: number) {
     item.file = file
     item._segIdx = 0
     item.url = _plLocalUrlFor(item)
-    _bc(`hydrate lf size=${file.size}`)
+    _bc(`hydrate lf chunks=${Math.ceil(file.size / _LF_SEG)}`)
   } else {
     item.lfKey = ''
     if (!(await elsewhere(item, key, 'lf missing', '⚠️ 本机数据已损坏（分块缺失）'))) return passOver(request)

@@ -52,6 +52,9 @@ test('new songs are stored, doubles and empty files are told', async () => {
   expect(status()).toBe('● 这些歌曲都已在曲库里，无需重复添加')
   await _plImportLocalFiles([file('x.txt')])
   expect(status()).toBe('⚠️ 没有找到音频文件')
+  // Without a name the next start would take it for another song.
+  await _plImportLocalFiles([file('.mp3')])
+  expect(_plItems.at(-1)?.name).toBe('.mp3')
 })
 
 test('an entry without its bytes takes them from the file, where it stands', async () => {

@@ -24,6 +24,7 @@ export const _LOCAL_AUDIO_RE = /\.(mp3|flac|m4a|wav|ogg|aac|wma|opus)$/i
 
 /** Where a file lay in the folder that the user chose or dropped. Files of the folder picker know it themselves. */
 export const filePaths = new WeakMap<File, string>()
+const pathOf = (file: File) => filePaths.get(file) || file.webkitRelativePath
 
 declare module '../core/hooks' {
   interface Hooks {
@@ -37,7 +38,8 @@ export const songsImported = event('songsImported')
 
 export async function _plImportLocalFiles(list: Iterable<File>) {
   const zh = new Intl.Collator('zh')
-  const place = (file: File) => file.webkitRelativePath || file.name
+  // By folder, so that albums stay together.
+  const place = (file: File) => pathOf(file) || file.name
   const files = [...list]
     .filter((file) => _LOCAL_AUDIO_RE.test(file.name) || _LOCAL_AUDIO_RE.test(file.webkitRelativePath))
     .sort((a, b) => zh.compare(place(a), place(b)))
@@ -62,10 +64,7 @@ export async function _plImportLocalFiles(list: Iterable<File>) {
     return
   }
   setItems([..._plItems, ...added])
-  for (const item of added) {
-    const file = item.file as File
-    _zvRelPut(_plKey(item), filePaths.get(file) || file.webkitRelativePath)
-  }
+  for (const item of added) _zvRelPut(_plKey(item), pathOf(item.file as File))
   listChanged()
   if (added[0] && _plIdx < 0) _plPlay(_plItems.indexOf(added[0]))
   songsImported()
@@ -115,7 +114,7 @@ function sortIn(files: File[]) {
       _bc(`import skip 0-byte: ${file.name}`)
       continue
     }
-    const [, name = file.name, ext = ''] = /^(.*)\.([^.]*)$/s.exec(file.name) ?? []
+    const [, name = file.name, ext = ''] = /^(.+)\.([^.]*)$/s.exec(file.name) ?? []
     const item: PlaylistItem = { name, size: file.size, file, url: '', ext }
     const key = _plKey(item)
     const old = known.get(key)
@@ -216,7 +215,8 @@ async function storeSong(item: PlaylistItem): Promise<'idbKey' | 'opfKey' | 'lfK
     }
   }
   item._bigFail = !(await _plBigPrepare(item))
-  if (Policy.bigFile !== 'sw-stream' && (await _opfStoreLocalFile(key, name, file.size, file, oid, lib)))
+  // Without the song's id in a library: that one marks what may be cleared away as cache.
+  if (Policy.bigFile !== 'sw-stream' && (await _opfStoreLocalFile(key, name, file.size, file)))
     return 'opfKey'
   if (await _lfStore(key, name, file.size, file, false, oid, lib)) return 'lfKey'
 }

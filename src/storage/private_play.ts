@@ -6,7 +6,7 @@ import { setStatus } from '../core/status/status'
 import { _onlineBaseReady } from '../online/bases'
 import { songUrl } from '../online/channels'
 import { listChanged } from '../playback/events'
-import { _plRecentKeys, _plSaveRecent } from '../playback/favourites'
+import { _plRecentKeys, _plSaveRecent, _plUpdateHeart } from '../playback/favourites'
 import { _plIdx, _plItems, _plKey, type PlaylistItem, setItems } from '../playback/list'
 import { playOn } from '../playback/play'
 import { type PlayRequest, playRequest, stillWanted } from '../playback/request'
@@ -112,5 +112,6 @@ export function _plDropGhost(item: PlaylistItem) {
   }
   saveLibrary().catch(() => {})
   listChanged()
+  _plUpdateHeart()
   setStatus(`已从歌单移除「${item.name}」`)
 }

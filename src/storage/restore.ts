@@ -92,8 +92,9 @@ function opened() {
 
 async function restoreSongs(before: Set<PlaylistItem>, privateStore?: Promise<unknown>) {
   const folder = (await hooks.folderSongs?.().catch(() => null)) ?? []
+  // Once more when it fails: the library would look empty.
+  const stock = await takeStock().catch(takeStock)
   // The record comes last: another tab that is importing names its songs there before it stores them.
-  const stock = await takeStock()
   const record = await readLibrary().catch(() => null)
   await privateStore
   const found = new Map<string, PlaylistItem>()

@@ -49,6 +49,8 @@ export async function fileResponse(event: FetchEvent): Promise<Response> {
   if (request.mode !== 'navigate') return (await caches.match(request)) ?? fetched(event)
   const reply = fetched(event)
   event.waitUntil(reply)
+  // Only the player itself has a copy to start from.
+  if (!START.test(new URL(request.url).pathname)) return reply
   const late = new Promise<Response>((resolve) => {
     setTimeout(async () => resolve((await cachedIndex()) ?? reply), NAV_MS)
   })

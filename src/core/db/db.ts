@@ -50,7 +50,7 @@ export async function _idbReq<T, Mode extends 'readonly' | 'readwrite'>(
   mode: Mode,
   run: (store: Store<Mode>) => Promise<T> | T,
 ): Promise<T> {
-  if (!_idb) throw new Error('the database is not open')
+  if (!_idb) throw new Error('本机数据库打不开')
   let tx: IDBPTransaction<Schema, [StoreName], Mode>
   try {
     tx = _idb.transaction(store, mode)

@@ -35,7 +35,8 @@ test('files come by the pickers, by drops and from the phone app; the page of an
 
   await window._zvOnFolderPicked?.([
     { name: 'missing.mp3', url: '/nowhere/missing.mp3' },
-    { name: 'app.mp3', url: URL.createObjectURL(file('app.mp3')), rel: 'Music/app.mp3' },
+    { name: '1.mp3', url: URL.createObjectURL(file('1.mp3')), rel: 'Music/B/1.mp3' },
+    { name: '2.mp3', url: URL.createObjectURL(file('2.mp3')), rel: 'Music/A/2.mp3' },
   ])
-  expect(names()).toEqual(['now', 'dropped', 'picked', 'app'])
+  expect(names()).toEqual(['now', 'dropped', 'picked', '2', '1'])
 })

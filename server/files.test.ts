@@ -114,6 +114,16 @@ test('the list follows the folder, and a song keeps its id under another name', 
   await expect.poll(() => idOf(next, 'two')).toBeUndefined()
 })
 
+test('a song has another id in another library', async () => {
+  const ids = []
+  for (const server of [await startServer(), await startServer()]) {
+    writeFileSync(join(server.music, 'one.mp3'), bytes)
+    ids.push(await idOf(server, 'one'))
+  }
+  expect(ids[0]).toBeDefined()
+  expect(ids[0]).not.toBe(ids[1])
+})
+
 test('a music folder behind a link is looked at too', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'qiravo-'))
   const [music, link] = [join(folder, 'music'), join(folder, 'link')]

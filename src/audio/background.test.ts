@@ -80,3 +80,10 @@ test.for([
     expect(_plAudioEl().paused).toBe(!resumes)
   },
 )
+
+test('a song that a headset has brought back owes nothing to the next touch', async () => {
+  _plAudioEl().pause()
+  background.setRtBgPending(true)
+  await _plAudioEl().play()
+  await expect.poll(() => background._rtBgPending, SLOW).toBe(false)
+})

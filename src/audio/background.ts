@@ -3,12 +3,12 @@ import { pageHidden, pageShown } from '../core/page_life'
 import { _isAndroid, _isIOS } from '../core/platform/platform'
 import { _runLog, _runLogMirror } from '../core/runlog/runlog'
 import { setStatus } from '../core/status/status'
-import { _plAudioEl, hasSource } from '../playback/element'
+import { _plAudioEl, hasSource, onPlayer } from '../playback/element'
 import { _plManualPause, currentItem } from '../playback/list'
 import { _plResume } from '../playback/resume'
 import { _zvSoundGuard } from '../playback/sound_guard'
 import { _plEnsureRealtime, _rt, _specLinked } from './chain'
-import { _plCloseAudioCtx, audioCtx, ensureAudioCtx } from './context'
+import { _plCloseAudioCtx, audioCtx, wakeAudioCtx } from './context'
 import { resetSilenceNotice } from './frame_source'
 import { _specLoad, specJobRuns } from './spectrum_remote'
 import { _specSrc, _spectrumOn } from './spectrum_state'
@@ -76,6 +76,8 @@ export function startBackground() {
   window.__zvBgLog ??= []
   pageHidden.on(hide)
   pageShown.on(show)
+  // By a headset or the platform itself: then the next touch means something else.
+  onPlayer('playing', () => setRtBgPending(false))
   addEventListener('pointerdown', _rtBgGesture)
   addEventListener('touchstart', _rtBgGesture, { passive: true })
 }
@@ -103,7 +105,7 @@ function show() {
 // Source "rt"
 
 function showRealtime() {
-  if (audioCtx) ensureAudioCtx()
+  if (audioCtx) wakeAudioCtx()
   if (!wasPlaying) return
   wasPlaying = false
   resetSilenceNotice()
@@ -154,12 +156,12 @@ function hold(ctx: AudioContext) {
       const mine = stay
       const stopped = () => mine && mine === stay && !mine.released && ctx.state !== 'running'
       if (!stopped()) return
-      ensureAudioCtx()
+      wakeAudioCtx()
       setTimeout(() => stopped() && _zvBgAndroidRelease('state'), 600)
     })
   }
   setTimeout(() => {
-    if (stay && !stay.released) ensureAudioCtx()
+    if (stay && !stay.released) wakeAudioCtx()
   }, 300)
 }
 
@@ -168,9 +170,9 @@ function showOnAndroid() {
   _zvBgStopSampler()
   stay = null
   if (released) {
-    ensureAudioCtx()
+    wakeAudioCtx()
     if (_spectrumOn || hooks.milkActive?.()) relink(1)
-  } else if (_rt) ensureAudioCtx()
+  } else if (_rt) wakeAudioCtx()
   _zvBgTelemetry('visible')
   if (playing()) _zvSoundGuard('visible')
 }
@@ -229,7 +231,7 @@ function sample() {
   stay.stalled = playing() && wall > 0.5 && song < 0.15 ? stay.stalled + 1 : 0
   if (stay.ctxBad >= CTX_BAD) _zvBgAndroidRelease('ctx')
   else if (stay.stalled >= STALLED) _zvBgAndroidRelease('stall')
-  else if (stay.ctxBad) ensureAudioCtx()
+  else if (stay.ctxBad) wakeAudioCtx()
 }
 
 const round = (value: number, digits: number) => Number(value.toFixed(digits))

@@ -8,8 +8,8 @@ import { _plEnsureRealtime, _plRebuildAnalyser, _rt, _rtSoundAlive, dropChain, s
 import { _plCloseAudioCtx, _plFreshAudioCtx, audioCtx, ensureAudioCtx } from './context'
 import { _setVolume, _volGain } from './output'
 import { _specCfg } from './spectrum_config'
-import { _specSrc, setSpecSrc } from './spectrum_state'
-import { _plToggleSpecSrc } from './spectrum_switch'
+import { _specSrc, _spectrumOn, setSpecSrc } from './spectrum_state'
+import { _plSpectrumOff, _plSpectrumOn, _plToggleSpecSrc } from './spectrum_switch'
 
 startChain()
 startBackground()
@@ -75,6 +75,17 @@ test('an element whose chain is gone is replaced, since no other context would t
   expect(_plEnsureRealtime()).toBe(false)
   _plFreshAudioCtx()
   await linked()
+})
+
+test('music plays and the wave switches where no context can be had', async () => {
+  vi.stubGlobal('AudioContext', undefined)
+  _plSpectrumOn()
+  expect(_spectrumOn).toBe(true)
+  hide(true)
+  hide(false)
+  await native()
+  vi.unstubAllGlobals()
+  _plSpectrumOff()
 })
 
 test('another analysis size changes the bins, not the sound', async () => {

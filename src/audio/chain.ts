@@ -3,7 +3,7 @@ import { hooks } from '../core/hooks'
 import { _isAndroid } from '../core/platform/platform'
 import { _plAudioEl } from '../playback/element'
 import { elementReplaced } from '../playback/events'
-import { ensureAudioCtx, newAnalyser } from './context'
+import { ensureAudioCtx, newAnalyser, wakeAudioCtx } from './context'
 import { _eqChain } from './eq'
 import { _applyVolume, _ensureMainGain, _rtTail } from './output'
 import { _specCfg } from './spectrum_config'
@@ -42,7 +42,7 @@ let waiting: AbortController | null = null
 /** True when there is a chain or it comes as soon as the element plays; false when it is refused. */
 export function _plEnsureRealtime(): boolean {
   if (_isAndroid && document.hidden) return false
-  if (_rt?.ctx.state === 'closed') ensureAudioCtx() // drops the chain with its context
+  if (_rt?.ctx.state === 'closed') wakeAudioCtx() // drops the chain with its context
   if (_rt) return true
   const el = _plAudioEl()
   // Linked before it really plays, an element may never give a signal.

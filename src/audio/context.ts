@@ -35,6 +35,11 @@ export function _ctxRunning() {
   }
 }
 
+/** Has the context run, where sound can be had at all. Music also plays without one. */
+export function wakeAudioCtx() {
+  _ctxRunning()
+}
+
 /** Whether the context runs, after waiting for it a moment: outside a gesture some browsers never answer. */
 export async function ctxResumed() {
   if (!_ctxRunning())

@@ -79,7 +79,7 @@ export function resetSilenceNotice() {
 }
 
 let noted = 0
-let pulse = ''
+let pulse = 0
 
 function fromPlayer() {
   const el = _plAudioEl()
@@ -125,11 +125,11 @@ function note() {
 function beat(frame: SpectrumFrame | null) {
   let sum = 0
   for (let i = 0; i < BASS_BANDS; i++) sum += frame?.[i] ?? 0
-  // In steps that nobody sees: each one paints the ball anew.
-  const next = String(Math.round((sum / BASS_BANDS) * 16) / 16)
-  if (next === pulse) return
-  pulse = next
-  document.getElementById('playerBtn')?.style.setProperty('--b', next)
+  const bass = Math.round((sum / BASS_BANDS) * 1000) / 1000
+  // Each change paints the ball anew: one that nobody sees is left out.
+  if (bass === pulse || (bass && Math.abs(bass - pulse) < 1 / 32)) return
+  pulse = bass
+  document.getElementById('playerBtn')?.style.setProperty('--b', String(bass))
 }
 
 /** A platform may feed the chain nothing but silence. The user is told once; the source stays as it is. */

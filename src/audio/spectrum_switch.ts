@@ -6,7 +6,7 @@ import { setStatus } from '../core/status/status'
 import { _plRebuildAudioEl } from '../playback/element'
 import { _plItems, currentItem } from '../playback/list'
 import { _plEnsureRealtime, _specLinked } from './chain'
-import { _plCloseAudioCtx, ctxResumed, ensureAudioCtx } from './context'
+import { _plCloseAudioCtx, ctxResumed, wakeAudioCtx } from './context'
 import { features } from './features'
 import { resetSilenceNotice } from './frame_source'
 import { _specLoad, stopSpecJob } from './spectrum_remote'
@@ -60,7 +60,7 @@ export function _plSpectrumOn() {
     setStatus('⚠️ 无法建立实时音浪链路（浏览器不支持），未开启Qiravo音浪')
     return _renderSpectrumBtn()
   }
-  ensureAudioCtx()
+  wakeAudioCtx()
   setSpectrumOn(true)
   setAutoSpecClosed(false)
   if (hooks.milkActive?.()) hooks.milkOff?.()

@@ -13,8 +13,8 @@ export function startVolumeBar() {
   /** What the mute button brings back. */
   let audible = _zvVolume || 1
 
-  const set = (percent: number) => {
-    _setVolume(percent / 100, true)
+  const set = (volume: number) => {
+    _setVolume(volume, true)
     if (_zvVolume > AUDIBLE) audible = _zvVolume
   }
   const paint = () => {
@@ -26,12 +26,12 @@ export function startVolumeBar() {
     mute?.setAttribute('aria-pressed', String(_zvVolume <= AUDIBLE))
   }
 
-  slider.addEventListener('input', () => set(slider.valueAsNumber))
+  slider.addEventListener('input', () => set(slider.valueAsNumber / 100))
   mute?.addEventListener('click', () => {
     if (_zvVolume > AUDIBLE) {
       audible = _zvVolume
       set(0)
-    } else set(audible * 100)
+    } else set(audible)
   })
   slider.addEventListener(
     'wheel',
@@ -41,7 +41,7 @@ export function startVolumeBar() {
       const step = e.shiftKey ? 10 : 2
       // With Shift, browsers report the same turn as a horizontal one.
       const turn = e.deltaY || (e.shiftKey ? e.deltaX : 0)
-      set(clamp(Math.round(slider.valueAsNumber) + (turn < 0 ? step : -step), 0, 100))
+      set(clamp(Math.round(slider.valueAsNumber) + (turn < 0 ? step : -step), 0, 100) / 100)
     },
     { passive: false },
   )

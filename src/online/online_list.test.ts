@@ -12,7 +12,7 @@ import {
   _plOnlineList,
   startOnlineList,
 } from './online_list'
-import { _libConnect, _libDisconnect, _libUpsertCode, LIB_ACTIVE } from './registry'
+import { _libConnect, _libDisconnect, _libUpsertCode, LIB_ACTIVE, LIB_STORE } from './registry'
 
 /** Requests for lists that wait for their answer. */
 let waiting: { url: string; answer(body: BodyInit, status?: number): void; fail(): void }[] = []
@@ -116,4 +116,16 @@ test('a library that has moved is found again by its code', async () => {
   ;(await next('https://c')).fail()
   ;(await next('https://d')).answer(list('d'))
   await expect.poll(() => [LIB_ACTIVE, shown()]).toEqual(['p:333333', ['d']])
+})
+
+test('libraries that another tab has added stay, and this one goes on with its own', async () => {
+  const mine = LIB_ACTIVE
+  expect(mine).not.toBe('official')
+  const store = JSON.parse(localStorage.getItem(LIB_STORE) ?? '')
+  store.libs.push({ id: 'c:https://f', name: '', url: 'https://f' })
+  localStorage.setItem(LIB_STORE, JSON.stringify({ ...store, active: 'official' }))
+  dispatchEvent(new StorageEvent('storage', { key: LIB_STORE }))
+  expect(LIB_ACTIVE).toBe(mine)
+  _libConnect(mine)
+  expect(localStorage.getItem(LIB_STORE)).toContain('https://f')
 })

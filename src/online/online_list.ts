@@ -6,7 +6,7 @@ import { _plItems, _plKey } from '../playback/list'
 import { isWholeHere } from '../storage/hydrate'
 import { saveLibrary } from '../storage/library_record'
 import { getJson } from './ask'
-import { _onlineBaseReady } from './bases'
+import { _onlineBaseReady, ONLINE_BASE } from './bases'
 import { _onlineUrl } from './channels'
 import { _plCloudMapDrop } from './cloud_rows'
 import { loadNotice, setLoadNotice } from './load_notice'
@@ -16,10 +16,13 @@ import {
   _libById,
   _libDispName,
   _libIsOfficial,
+  _libStoreLoad,
   LIB_ACTIVE,
+  LIB_STORE,
   LIBS,
   type LibraryEntry,
   librariesChanged,
+  settleOfficial,
 } from './registry'
 import { _plOnlineMap, type OnlineItem, storedRows, storeRows } from './rows'
 import { _libDirectWait } from './same_machine'
@@ -195,7 +198,19 @@ export function _libAfterChange() {
   void _plOnlineFetch(true)
 }
 
+/** Another tab has changed the libraries. This one goes on with its own, if that is still connected. */
+function takeOver({ key }: StorageEvent) {
+  if (key !== LIB_STORE || !ONLINE_BASE) return
+  const browsed = LIB_ACTIVE
+  _libStoreLoad(browsed)
+  settleOfficial(ONLINE_BASE)
+  _libApplyActive()
+  if (LIB_ACTIVE === browsed) librariesChanged()
+  else _libAfterChange()
+}
+
 export function startOnlineList() {
+  addEventListener('storage', takeOver)
   librariesChanged.on(() => {
     // The new one's songs come with the next drawing, from their stored copy.
     if (shown !== LIB_ACTIVE) _plOnlineList = []

@@ -6,6 +6,7 @@ import { _plIdx, _plItems, setItems } from '../playback/list'
 import { _plPlay } from '../playback/play'
 import { _plCaching } from '../storage/download_state'
 import { _plPlayOnline } from './online_play'
+import { _libConnect, _libUpsert, settleOfficial } from './registry'
 
 const row = { id: '7.mp3', name: 'far', size: 7, fkey: 'far|7' }
 
@@ -28,4 +29,14 @@ test('a song that the user chose since is not interrupted', async () => {
   _plPlay(0)
   await slow
   expect([_plIdx, _plItems.length]).toEqual([0, 1])
+})
+
+test('a song whose library is closed to the user plays from the one where they tapped it', async () => {
+  settleOfficial(location.origin)
+  const home = _libUpsert('https://home')?.id as string
+  _libConnect(home)
+  const url = `${location.origin}/api/online/file?id=1.mp3`
+  setItems([{ name: 'far', size: 7, online: true, oid: '1.mp3', lib: 'official', url }], -1)
+  await _plPlayOnline({ ...row, _lib: home })
+  expect(_plItems).toMatchObject([{ oid: '7.mp3', lib: home, url: 'https://home/api/online/file?id=7.mp3' }])
 })

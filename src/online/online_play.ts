@@ -45,8 +45,11 @@ export async function _plPlayOnline(row: OnlineItem, auto = false) {
   /** From the list, if it is there: the play operation fetches its bytes, or streams what is gone. */
   const playEntry = () => {
     const item = _plItems[indexOfKey(key)]
-    if (item && !item.url && !item.partial && !isStored(item) && id)
-      Object.assign(item, { oid: id, lib, opfKey: key, bigLocalStub: false })
+    if (item && id && !item.partial && !isStored(item)) {
+      if (!item.url) Object.assign(item, { oid: id, lib, opfKey: key, bigLocalStub: false })
+      // The library that it came from is closed to the user, this one has the song too.
+      else if (_plSrcBlocked(item)) Object.assign(item, { oid: id, lib, url: songUrl(row, id) })
+    }
     if (item) playOn(item, request)
     return !!item
   }
@@ -62,8 +65,10 @@ export async function _plPlayOnline(row: OnlineItem, auto = false) {
       setStatus('✓ 已缓存：手机本地播放（音乐+频谱都已在这台手机上）')
     return
   }
+  const slow = setTimeout(setStatus, 400, '◌ 正在连接曲库…')
   await _onlineBaseReady()
   await _libDirectWait(lib, DIRECT_MS)
+  clearTimeout(slow)
   // Another tap may have brought it into the list meanwhile.
   if (!stillWanted(request) || playEntry()) return
   const url = songUrl(row, id)
@@ -84,9 +89,9 @@ export async function _plCloudDownload(row: OnlineItem) {
   if (_plCaching.has(key) || _dlProg.has(key))
     return setStatus(`☁ 这首歌正在下载中（${Math.round((_dlProg.get(key) ?? 0) * 100)}%），请稍候…`)
   if (_dlCacheMap.get(key)?.status === 'full') return setStatus('● 这首歌已完整缓存在本机，无需重复下载')
-  await _onlineBaseReady()
   const cached = cachedBytes(key)
   setStatus(cached ? `☁ 继续下载：${name}（已缓存 ${megabytes(cached)}MB）` : `☁ 开始下载：${name}`)
+  await _onlineBaseReady()
   await _plCloudCache(row, songUrl(row, id), true)
 }
 

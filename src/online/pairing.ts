@@ -1,7 +1,7 @@
 import type { PairResolveReply } from '../../protocol/account'
-import { _accApi, _accLoggedIn } from '../core/server/account'
+import { _accLoggedIn } from '../core/server/account'
 import { store, stored } from '../core/store'
-import { isRecord } from '../core/text'
+import { askService } from './ask'
 import {
   _libApplyActive,
   _libById,
@@ -22,15 +22,8 @@ export const codesAreFresh = () => store(LAST, String(Date.now()))
 
 /** Asks the pairing service where the library is. Rejects when the service cannot be reached. */
 export async function resolveCode(code: string) {
-  const reply = await _accApi('/api/pair/resolve', {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ code }),
-    cache: 'no-store',
-  })
-  const value: unknown = await reply.json().catch(() => null)
-  const answer: Partial<PairResolveReply> = isRecord(value) ? value : {}
-  return { ...answer, ok: reply.ok && answer.ok === true, status: reply.status }
+  const { status, value } = await askService<PairResolveReply>('/api/pair/resolve', { code })
+  return { ...value, ok: status < 300 && value?.ok === true, status }
 }
 
 let _pairAutoP: Promise<boolean> | null = null

@@ -23,7 +23,8 @@ export interface LibraryEntry {
 }
 
 export const LIB_CONNECT_MAX = 3
-const STORE = 'zv_libs_v1'
+/** Where they are stored, for all tabs. */
+export const LIB_STORE = 'zv_libs_v1'
 const NAME_MOST = 24
 
 export let LIBS: LibraryEntry[] = []
@@ -72,10 +73,11 @@ export const _libIsConnected = (id: string) => !!LIB_CONNECTED?.includes(id)
 export const _libConnectedList = () =>
   (LIB_CONNECTED ?? []).map(_libById).filter((lib): lib is LibraryEntry => !!lib)
 
-export function _libStoreLoad() {
+/** Reads what is stored. `browsed`: the library that this page goes on with. */
+export function _libStoreLoad(browsed = '') {
   if (unsaved) return
   const kept = storedJson<Record<string, unknown> | null>(
-    STORE,
+    LIB_STORE,
     null,
     (value) => isRecord(value) && Array.isArray(value.libs),
   )
@@ -86,13 +88,13 @@ export function _libStoreLoad() {
     const digits = /^\d{6}$/.test(String(code)) ? String(code) : ''
     return { id: String(id), name: String(name ?? ''), url: address, official: !!official, code: digits }
   })
-  LIB_ACTIVE = String(kept.active ?? 'official')
+  LIB_ACTIVE = browsed || String(kept.active ?? 'official')
   LIB_CONNECTED = Array.isArray(kept.connected) ? kept.connected.map(String) : null
   found = true
 }
 
 export function _libStoreSave() {
-  unsaved = !storeJson(STORE, { libs: LIBS, active: LIB_ACTIVE, connected: LIB_CONNECTED })
+  unsaved = !storeJson(LIB_STORE, { libs: LIBS, active: LIB_ACTIVE, connected: LIB_CONNECTED })
 }
 
 /** False when there is no such library. An empty name restores the default one. */

@@ -139,10 +139,11 @@ function downloadCell(el: HTMLElement, item: OnlineItem, key: string, size: stri
   }
   const failed = _plDlFail.get(key)
   const retry = _plDlRetry.get(key)
+  // Also what only tells keeps the tap: the second of two quick ones would play the song.
   if (_plCaching.has(key) && _dlProg.has(key))
-    el.textContent = `⬇ ${Math.round((_dlProg.get(key) ?? 0) * 100)}%`
+    button('pl-size-dl', `⬇ ${Math.round((_dlProg.get(key) ?? 0) * 100)}%`, '正在下载到本机')
   else if (failed) button('pl-size-fail', '⚠ 重试', `${failed}（点这里再试一次）`)
-  else if (retry) el.textContent = `↻ 重试 ${retry}/${_PL_RETRY_MAX}`
+  else if (retry) button('pl-size-dl', `↻ 重试 ${retry}/${_PL_RETRY_MAX}`, '马上自动再试')
   else if (_dlCacheMap.get(key)?.status === 'full') el.textContent = '✓ 已下载'
   else if (size) button('pl-size-dl', `⬇ ${size}`, '点这里下载到本机（下好之后离线也能听）')
   else return null

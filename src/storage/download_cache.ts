@@ -130,9 +130,18 @@ async function download(d: Download) {
   const before = await storedBytes(d)
   if (size && before >= size - SPARE) return finish(d, before)
   const from = Math.floor(before / _PL_SEG) * _PL_SEG
+  if (d.isRow && d.manual) {
+    // The player may keep the line for long: the row tells at once that the song is on its way.
+    _dlProg.set(key, size ? from / size : 0)
+    listChanged()
+  }
   const done = await fetchChunks(d, from)
   if (done === null) return
-  if (!done) return setStatus(`☁ 缓存为空（${name}），跳过`)
+  if (!done) {
+    settle(d)
+    listChanged()
+    return setStatus(`☁ 缓存为空（${name}），跳过`)
+  }
   if (size && done < size - SPARE) await endsEarly(d, done)
   else await finish(d, done)
 }

@@ -22,6 +22,12 @@ export const _accName = () => (valid() && stored(NAME)) || ''
 /** A name alone is no login. */
 export const _accLoggedIn = () => _accToken() !== ''
 
+/** Another tab has logged in or out. A login is told twice: its name comes after its token. */
+export const onLoginElsewhere = (run: () => void) =>
+  addEventListener('storage', ({ key }) => {
+    if (key === TOKEN || key === NAME) run()
+  })
+
 /** The login was ended in this page's life: no copy may bring it back. */
 let ended = false
 

@@ -7,11 +7,13 @@ import { codesAreFresh, resolveCode } from '../../online/pairing'
 import {
   _libConnect,
   _libDispName,
+  _libStoreSave,
   _libUpsert,
   _libUpsertCode,
   _onlineBaseClean,
   LIB_CONNECT_MAX,
   type LibraryEntry,
+  librariesChanged,
   sixDigits,
 } from '../../online/registry'
 
@@ -20,6 +22,9 @@ const NO_CODE = '⚠️ 请输入 6 位曲库码'
 /** Connects a library and browses it. False when too many are connected. */
 export function connect(lib: LibraryEntry): boolean {
   if (!_libConnect(lib.id)) {
+    // A new one stands in the list all the same.
+    _libStoreSave()
+    librariesChanged()
     setStatus(`⚠️ 最多同时连接 ${LIB_CONNECT_MAX} 个曲库（官方曲库占 1 个名额），请先断开一个`)
     return false
   }
@@ -42,8 +47,9 @@ export async function _libConnectByCode(text: string): Promise<boolean> {
   else if (answer.ok) {
     const lib = _libUpsertCode(answer.url ?? '', code)
     if (lib) {
-      codesAreFresh()
-      return connect(lib)
+      const done = connect(lib)
+      if (done) codesAreFresh()
+      return done
     }
     setStatus('⚠️ 曲库码解析结果无效，请联系曲库主人')
   } else {

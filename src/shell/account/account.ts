@@ -99,7 +99,7 @@ async function enter(action: 'login' | 'register', wait: string, done: string) {
 
 async function changePassword() {
   const body = { old: field('accPwOld').value, new: field('accPwNew').value }
-  if (!body.old || !body.new || !(await busy('accPwForm', () => _accAuth('passwd', body)))) return
+  if (!(await busy('accPwForm', () => _accAuth('passwd', body)))) return
   askPassword(false)
   _accMsg('✅ 密码已更新')
 }

@@ -20,6 +20,10 @@ export function clientAddress({ socket, headers }: IncomingMessage): string {
   return tail === undefined ? groups.slice(0, 4).join(':') : [...groups, 0, 0, 0, 0].slice(0, 4).join(':')
 }
 
+/** An address that counts within one house only, as `clientAddress` gives it. */
+export const isOfHouse = (address: string) =>
+  /^(loopback$|10\.|127\.|192\.168\.|169\.254\.|172\.(1[6-9]|2\d|3[01])\.|f[cd]|fe[89ab])/i.test(address)
+
 export const isLoopbackName = (name: string) => /^(localhost|127\.\d+\.\d+\.\d+|\[::1\])$/i.test(name)
 
 const hostName = (host = '') => host.replace(/:\d+$/, '')

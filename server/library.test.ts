@@ -94,6 +94,16 @@ test('a six-digit code leads to a library wherever it is', async () => {
   expect((await resolve(bound.code)).status).toBe(404)
   expect((await resolve(reset.code)).value.ok).toBe(true)
 
+  // A guest in the house reaches the service from the library's own address, but the library from another one.
+  const guest = { name: 'guest', password: 'secret1' }
+  await service.ask('/api/account/register', guest, { headers: { 'x-forwarded-for': '203.0.113.9' } })
+  const permitted = async (house: string) => {
+    const headers = { ...login(token).headers, 'x-forwarded-for': house }
+    const asked = { name: 'guest', address: '192.168.1.5' }
+    return (await service.ask<{ ok: boolean }>('/api/pair/permit', asked, { headers })).value.ok
+  }
+  expect([await permitted('203.0.113.9'), await permitted('203.0.113.10')]).toEqual([true, false])
+
   await library.ask('/api/pair/logout', {})
   expect((await resolve(reset.code)).status).toBe(404)
 })

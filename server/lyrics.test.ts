@@ -50,7 +50,7 @@ const lyrics = '[ti:海阔天空]\n[ar:某人]\n[00:01.00]今天我\n[00:09.50]�
 test('a song gets a spectrum, and a recording of it is recognised', async () => {
   const server = await startServer()
   await server.ask('/api/account/register', { name: 'singer', password: 'secret1' })
-  writeFileSync(join(server.music, 'one.wav'), melody(1, 0, 30))
+  writeFileSync(join(server.music, 'one.wav'), melody(1, 0, 40))
   writeFileSync(join(server.music, 'two.wav'), melody(2, 0, 40))
   writeFileSync(join(server.music, 'two.lrc'), lyrics)
   writeFileSync(join(server.music, 'broken.mp3'), 'no music')
@@ -71,10 +71,10 @@ test('a song gets a spectrum, and a recording of it is recognised', async () => 
   expect(heard.candidates?.[0]).toMatchObject({ cid: heard.recommended_cid, recommended: true, lrc: lyrics })
   expect((await recognise(melody(3, 12, 25))).type).toBe('failed')
 
-  const itSize = melody(2, 0, 40).length
-  expect((await recognise(Buffer.from('a piece'), { meta: { itSize, b: 33 } })).anchor?.songSecAtClick).toBe(
-    33,
-  )
+  // Both songs have this size.
+  const fromFile = { itSize: melody(2, 0, 40).length, b: 33 }
+  const cut = await recognise(melody(2, 20, 33), { meta: fromFile })
+  expect([cut.title, cut.anchor?.songSecAtClick]).toEqual(['海阔天空', 33])
 })
 
 test('lyrics are found by title, artist or a line, in old encodings too', async () => {

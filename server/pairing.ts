@@ -8,7 +8,7 @@ import type {
   PairState,
 } from '../protocol/account'
 import type { Accounts } from './accounts'
-import { clientAddress, isLoopbackName, lanAddress } from './address'
+import { clientAddress, isLoopbackName, isOfHouse, lanAddress } from './address'
 import { type Call, Refusal, type Routes, readJson, textOf } from './http'
 import { limit } from './limits'
 import type { Owner } from './owner'
@@ -75,8 +75,11 @@ export function codeRoutes(store: Store, accounts: Accounts): Routes {
     /** Libraries have no accounts of their own and ask here before they take a song. */
     'POST /api/pair/permit': async (call) => {
       accounts.mustUser(call)
-      const { name, address } = await readJson<PairPermit>(call)
-      return { ok: accounts.wasAt(textOf(name), textOf(address)) }
+      const sent = await readJson<PairPermit>(call)
+      const [name, address, library] = [textOf(sent.name), textOf(sent.address), clientAddress(call.req)]
+      // Whoever is in the library's house comes here from the same address as the library.
+      const isBesideIt = isOfHouse(address) && !isOfHouse(library)
+      return { ok: accounts.wasAt(name, isBesideIt ? library : address) }
     },
   }
 }

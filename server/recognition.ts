@@ -14,16 +14,19 @@ export type Recognition = ReturnType<typeof createRecognition>
 export function createRecognition(songs: Songs, spectra: Spectra, lyrics: Lyrics) {
   const listening = queue()
 
-  /** A clip from a file says how long the file is, and that tells the song. */
-  function bySize(meta: Loose<NonNullable<RecognizeRequest['meta']>>) {
+  /** A clip from a file says how long the file is, and that tells the song. Only the sound tells songs of one size
+   *  apart, as uncompressed ones often are. */
+  async function bySize(audio: Uint8Array, meta: Loose<NonNullable<RecognizeRequest['meta']>>) {
     const sizes = [meta.itSize, meta.fileSize].map(Number).filter((size) => size > 0)
-    const song = songs.all().find(({ size }) => sizes.includes(size))
+    const fitting = songs.all().filter(({ size }) => sizes.includes(size))
+    const heard = fitting.length > 1 ? await bySound(audio, fitting) : undefined
+    const song = heard?.song ?? fitting[0]
     return song && { song, second: Number(meta.b) || 0 }
   }
 
-  /** Compares the sound with every song whose spectrum is known. */
-  async function bySound(audio: Uint8Array) {
-    const tables = await spectra.ready()
+  /** Compares the sound with those songs whose spectrum is known. */
+  async function bySound(audio: Uint8Array, among = songs.all()) {
+    const tables = await spectra.ready(among)
     if (!tables.length) return undefined
     const found = await listening(() => runJob<Found | null>({ kind: 'recognise', audio, tables })).catch(
       () => null,
@@ -49,7 +52,7 @@ export function createRecognition(songs: Songs, spectra: Spectra, lyrics: Lyrics
 
   async function recognise(audio: Uint8Array, meta?: unknown): Promise<RecognizeReply> {
     await songs.update()
-    const known = typeof meta === 'object' && meta ? bySize(meta) : undefined
+    const known = typeof meta === 'object' && meta ? await bySize(audio, meta) : undefined
     const found = known ?? (await bySound(audio))
     return found ? answer(found.song, found.second) : { ok: true, type: 'failed', msg: '没有认出这首歌' }
   }

@@ -153,7 +153,9 @@ export function createSongs(root: string, store: Store) {
     // What is known stays: the drive may come back.
     const away = () => new Refusal(503, '曲库文件夹读不到，请检查硬盘是否接好')
     const changed = await look('', whole, seen).catch((error) => {
-      throw /ENOENT|ENOTDIR|EACCES|EIO|ENXIO/.test(String(error)) ? away() : error
+      throw /ENOENT|ENOTDIR|EACCES|EIO|ENXIO|ENODEV|ESTALE|ENOTCONN|EHOSTDOWN/.test(String(error))
+        ? away()
+        : error
     })
     const { dev } = await lstat(root)
     const top = seen.get('')

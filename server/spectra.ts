@@ -79,11 +79,10 @@ export function createSpectra(dir: string, songs: Songs) {
       work()
       return 'soon'
     },
-    /** Every song whose table is there. */
-    async ready(): Promise<[id: string, file: string][]> {
+    /** Those songs whose table is there. */
+    async ready(among: Song[]): Promise<[id: string, file: string][]> {
       const names = new Set(await readdir(dir))
-      return songs
-        .all()
+      return among
         .map((song): [string, string] => [song.id, fileOf(song)])
         .filter(([, file]) => names.has(file.slice(dir.length + 1)))
     },

@@ -1,5 +1,5 @@
 import { pageHidden, pageLeft } from './page_life'
-import { store, storedJson } from './store'
+import { onStoredElsewhere, store, storedJson } from './store'
 import { isRecord } from './text'
 
 const SAVE_MS = 1200
@@ -19,6 +19,7 @@ export class StoredMap<T> {
 
   start() {
     this.load()
+    onStoredElsewhere([this.storeKey], () => this.timer || this.load())
     // Another tab may have written meanwhile: without a change of our own there is nothing to save.
     const save = () => {
       if (this.timer) this.flush()

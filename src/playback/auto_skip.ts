@@ -119,13 +119,15 @@ const __zvSkipBad = {
 declare global {
   interface Window {
     __zvSkipBad: typeof __zvSkipBad
+    __zvSkipBadNote: typeof _zvSkipBadNote
+    __zvSkipBadOk: typeof _zvSkipBadOk
   }
 }
 
 export function startAutoSkip() {
   _zvSkipBadOn = storedFlag(KEY, true)
   onPlayer('playing', _zvSkipBadOk)
-  window.__zvSkipBad = __zvSkipBad
+  Object.assign(window, { __zvSkipBad, __zvSkipBadNote: _zvSkipBadNote, __zvSkipBadOk: _zvSkipBadOk })
   paint()
   document.getElementById('skipBadRow')?.addEventListener('click', (e) => {
     e.preventDefault() // the row and its switch are one control: nobody forwards this click

@@ -109,10 +109,11 @@ export const __zvDur = {
 declare global {
   interface Window {
     __zvDur: typeof __zvDur
+    __zvDurPut: typeof __zvDurPut
   }
 }
 
 export function startDurations() {
   lengths.start()
-  window.__zvDur = __zvDur
+  Object.assign(window, { __zvDur, __zvDurPut })
 }

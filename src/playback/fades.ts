@@ -3,6 +3,7 @@ import { hooks } from '../core/hooks'
 import { clamp } from '../core/text'
 import { _plAudioEl, onPlayer } from './element'
 import { setManualPause } from './list'
+import { withdrawRequests } from './request'
 import { _plSyncPlayUi } from './resume'
 
 // A pause fades out before it pauses, and the next start fades in. While the audio graph carries the element, its
@@ -67,6 +68,7 @@ export function _zvVolFade(el: HTMLMediaElement | null, to: number, ms: number, 
 export function _plPause() {
   hooks.crossfadeAbort?.()
   setManualPause(true)
+  withdrawRequests()
   const el = _plAudioEl()
   clearTimeout(pausing)
   pausing = 0

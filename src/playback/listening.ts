@@ -1,5 +1,5 @@
 import { pageHidden, pageLeft, pageShown } from '../core/page_life'
-import { storedJson, storeJson } from '../core/store'
+import { onStoredElsewhere, storedJson, storeJson } from '../core/store'
 import { isRecord } from '../core/text'
 import { _plAudioEl } from './element'
 
@@ -142,8 +142,12 @@ declare global {
 }
 
 export function startListening() {
-  const { days } = storedJson<{ days?: unknown }>(KEY, {}, isRecord)
-  _zvListenDays = isRecord(days) ? (days as Record<string, number>) : {}
+  const load = () => {
+    const { days } = storedJson<{ days?: unknown }>(KEY, {}, isRecord)
+    _zvListenDays = isRecord(days) ? (days as Record<string, number>) : {}
+  }
+  load()
+  onStoredElsewhere([KEY], () => changed || load())
 
   const reset = () => {
     last = 0

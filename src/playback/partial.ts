@@ -12,7 +12,7 @@ import { _plPlayWithRetry } from './play'
 
 // A song of a library whose beginning is stored here. It plays from the device as far as that reaches:
 //
-//   stored ── seek beyond it, or its end ──► streamed ── fails, or is silent for 10 s ──► stored, until played anew
+//   stored ── seek beyond it, or its end ──► streamed ── fails, or is silent for 10 s ──► stored, until asked for again
 //      ▲──────────── seek back into it ─────────┘
 //
 // While anything streams, downloads wait: two of them on a narrow link would both stutter.
@@ -24,7 +24,7 @@ const STALL_MS = 2000
 /** A beginning that holds as much is the whole song, but for its last tags. */
 const WHOLE = 0.98
 
-/** Keys of the songs whose stream failed since they were last asked for. */
+/** Keys of the songs whose stream failed since the user last asked for it. */
 export const _plPartOnlineFail = new Set<string>()
 let watchTimer = 0
 

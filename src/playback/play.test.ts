@@ -57,13 +57,17 @@ test('presses of next add up while a song is made ready', () => {
   expect(now()).toBe('C')
 })
 
-test('a song whose bytes come late gives way to what the user chose since', () => {
+test('a song whose bytes come late gives way to what the user did since', () => {
   const slow = askToPlay()
   _plPlay(2, { auto: true }) // no choice of the user's
   setItems([item(4), ..._plItems.slice(0, 4)], 3)
   expect([playOn(item(1), slow), now()]).toEqual([true, 'A'])
   _plPlay(2)
   expect([playOn(item(1), slow), now()]).toEqual([false, 'B'])
+
+  const late = askToPlay()
+  _plPause()
+  expect([playOn(item(1), late), now()]).toEqual([false, 'B'])
 })
 
 test('a pause fades out; neither a seek nor the next song undoes it, ▶ does', async () => {

@@ -59,9 +59,9 @@ test('a song that is half here streams beyond that, and comes back', async () =>
   expect(_plPartialFallbackLocal()).toBe(true)
   expect([playsStored(), Math.floor(songTime())]).toEqual([true, 24])
   await plays()
-  // Until it is played anew, nothing but the stored part can be reached.
+  // Whoever asks for that place again means the stream.
   seekTo(40)
-  expect([playsStored(), Math.round(songTime())]).toEqual([true, 25])
+  expect([playsStored(), songTime()]).toEqual([false, 40])
   playerAudio.pause()
 })
 

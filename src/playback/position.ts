@@ -4,7 +4,7 @@ import { __zvDur } from './durations'
 import { _plAudioEl, hasSource, playsStored } from './element'
 import { songSeeked } from './events'
 import { _plKey, currentItem } from './list'
-import { _plPartCachedTime, _plPartialSwitchSrc } from './partial'
+import { _plPartCachedTime, _plPartialSwitchSrc, _plPartOnlineFail } from './partial'
 import { leftAt, setLeftAt } from './resume'
 
 // The song's own time: the same whether it plays whole, in pieces or from a cached part. Everything that shows,
@@ -49,8 +49,10 @@ export function seekTo(sec: number) {
   } else if (item?.partial && item.file && item.oid) {
     const covered = _plPartCachedTime(item)
     if (covered > 0) {
-      if (_plPartialSwitchSrc(item, to > covered ? 'online' : 'local', to, playing)) return
-      // No stream now: what is not stored cannot be reached.
+      const beyond = to > covered
+      // The user wants to hear what only the stream has: it may work again.
+      if (beyond) _plPartOnlineFail.delete(_plKey(item))
+      if (_plPartialSwitchSrc(item, beyond ? 'online' : 'local', to, playing)) return
       if (playsStored()) to = Math.min(to, covered)
     }
   }

@@ -30,6 +30,9 @@ export function askToPlay(options: PlayOptions = {}): PlayRequest {
   return latest
 }
 
+/** The user paused: songs whose bytes are still on their way must not break the silence. */
+export const withdrawRequests = () => void user++
+
 /** The request that is being carried out. */
 export const playRequest = () => latest
 export function beginRequest(request: PlayRequest) {

@@ -36,7 +36,8 @@ export function startSeek() {
     _ppHoldSpeedInit(btn) // first: it swallows the click that ends a hold
     btn.addEventListener('click', _plPlayBtnClick)
   }
-  for (const type of ['timeupdate', 'loadedmetadata', 'emptied'] as const) onPlayer(type, showProgress)
+  for (const type of ['timeupdate', 'seeking', 'loadedmetadata', 'emptied'] as const)
+    onPlayer(type, showProgress)
   // A song that was only laid ready has a place too.
   songSeeked.on(showProgress)
   listChanged.on(showProgress)
@@ -74,13 +75,26 @@ export function _plPlayBtnClick() {
   else _plPause()
 }
 
+declare global {
+  interface Window {
+    /** For automation. `active` while the double speed is on, `prev` the speed that comes back. */
+    __zvHoldSpeed: {
+      readonly active: boolean
+      readonly held: boolean
+      readonly prev: number
+      start(e: PointerEvent): void
+      end(): void
+    }
+  }
+}
+
 /** Held down, the play button plays at double speed. */
 export function _ppHoldSpeedInit(btn: HTMLElement) {
   let timer = 0
   let held = false
   let swallow = false
   let before = 1
-  btn.addEventListener('pointerdown', (e) => {
+  const start = (e: PointerEvent) => {
     if (e.button) return
     clearTimeout(timer)
     held = swallow = false
@@ -92,8 +106,8 @@ export function _ppHoldSpeedInit(btn: HTMLElement) {
       setPlayRate(2)
       setStatus(`⏩ 长按 2x 倍速试听（松手恢复 ${before}x）`)
     }, HOLD_MS)
-  })
-  const release = () => {
+  }
+  const end = () => {
     clearTimeout(timer)
     if (!held) return
     held = false
@@ -103,8 +117,9 @@ export function _ppHoldSpeedInit(btn: HTMLElement) {
     setStatus(`⏩ 已恢复 ${before}x`)
   }
   // The finger may have left the button.
-  addEventListener('pointerup', release)
-  addEventListener('pointercancel', release)
+  addEventListener('pointerup', end)
+  addEventListener('pointercancel', end)
+  btn.addEventListener('pointerdown', start)
   btn.addEventListener(
     'click',
     (e) => {
@@ -115,4 +130,17 @@ export function _ppHoldSpeedInit(btn: HTMLElement) {
     },
     true,
   )
+  window.__zvHoldSpeed = {
+    get active() {
+      return held && before !== 2
+    },
+    get held() {
+      return held
+    },
+    get prev() {
+      return before
+    },
+    start,
+    end,
+  }
 }

@@ -14,6 +14,9 @@ export const _plBigSize = (item: PlaylistItem) => item.size || item.file?.size |
 /** Holds more bytes than the iOS player can take, whatever kind of entry it is. */
 export const _plBigFile = (item: PlaylistItem) => !item.online && (item.file?.size ?? 0) > _BIG_LOCAL_MIN
 
+/** Its way into the player leaves breadcrumbs: files of this size have ended pages. */
+export const _bcWant = (item: PlaylistItem) => !!item.file && !item.online && _plBigSize(item) > 8 * MIB
+
 /** A big song of this device, however it plays. */
 export const _plBigLocalRaw = (item: PlaylistItem) =>
   !!item.file && !item.online && !item.partial && isBigSong(_plBigSize(item), item.oid)

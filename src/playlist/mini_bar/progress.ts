@@ -118,6 +118,7 @@ export function startProgress(openedAt: () => number) {
   }
   for (const type of ['pointerup', 'pointercancel'] as const) el.addEventListener(type, stopSeek)
 
-  for (const type of ['timeupdate', 'loadedmetadata', 'emptied'] as const) onPlayer(type, _mbSyncProgress)
+  for (const type of ['timeupdate', 'seeking', 'loadedmetadata', 'emptied'] as const)
+    onPlayer(type, _mbSyncProgress)
   songSeeked.on(_mbSyncProgress)
 }

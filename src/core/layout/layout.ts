@@ -70,6 +70,12 @@ function fit({ canvas, ctx }: Surface, w: number, h: number, scale: number) {
   return changed
 }
 
+/** iPhones name the screen's sides as it stands upright, however it is held. */
+const screenHeight = () => {
+  const { width, height } = screen
+  return isLandscape() ? Math.min(width, height) : Math.max(width, height)
+}
+
 const stripHeight = () => Math.max(1, Math.round(innerHeight * STRIP))
 const upright = () => !_isRot90() && !isLandscape()
 /** The main picture itself stands in the strip. */
@@ -82,9 +88,9 @@ export function resize() {
   const probe = Math.round(document.getElementById('vphProbe')?.getBoundingClientRect().height ?? 0)
   const page = pageSize()
   W = page.w
-  H = small ? stripHeight() : _isRot90() ? page.h : Math.max(page.h, probe, homeScreen ? screen.height : 0)
+  H = small ? stripHeight() : _isRot90() ? page.h : Math.max(page.h, probe, homeScreen ? screenHeight() : 0)
   // An iPhone's home-screen page reaches the screen's lower edge only when the root is as tall as the screen.
-  document.documentElement.style.height = homeScreen ? `${Math.max(H, screen.height)}px` : ''
+  document.documentElement.style.height = homeScreen ? `${Math.max(H, screenHeight())}px` : ''
 
   const budget = _LITE_GFX ? 1_400_000 : 2_200_000
   const cap = Math.min(_LITE_GFX ? 1.25 : _TOUCH_DEV ? 2 : 2.5, Math.sqrt(budget / (W * H)))

@@ -82,6 +82,8 @@ test('every song comes back from where its bytes are, in the order of the list; 
   }
   await idbPut('meta', 'dl:begonnen|20000000', { name: 'begonnen', size: 20000000, oid: '7', bytes: 4 * MIB })
   await idbPut('meta', 'dl:gelöscht|9', { name: 'gelöscht', size: 9, oid: '', bytes: 9 })
+  // The page was closed while chunks were being deleted: their records go first.
+  for (const key of ['dl:ganz|10:1', 'dl:vergessen|9:1']) await idbPut('files', key, song())
   for (const key of ['dl:gelöscht|9:0', 'lf:gelöscht|9:0', 'alt|10.s0']) await idbPut('files', key, song())
   await idbPut('files', 'skinbg', song())
   await idbPut('files', 'kaputt|1', 'text')

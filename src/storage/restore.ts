@@ -187,9 +187,10 @@ const itemOf = ({ key, size, oid, lib, ext }: SongLibraryEntry): PlaylistItem =>
 
 /** A song that is stored completely needs what is left of its download no more. */
 function done(song: SongLibraryEntry, stock: Stock, where: Partial<PlaylistItem>): PlaylistItem {
-  if (stock.dl.get(song.key)) {
+  const record = _dlMetaKey(song.key)
+  if (stock.dl.has(song.key) || stock.chunks.has(record)) {
     _dlCacheMap.set(song.key, { status: 'full' })
-    drop(_dlMetaKey(song.key), stock)
+    drop(record, stock)
   }
   return { ...itemOf(song), ...where }
 }
@@ -279,7 +280,7 @@ async function unlisted(stock: Stock, found: Map<string, PlaylistItem>, library:
   for (const record of new Set([
     ...[...stock.lf.keys()].map(_lfMetaKey),
     ...[...stock.dl.keys()].map(_dlMetaKey),
-    ...[...stock.chunks.keys()].filter((key) => key.startsWith(_lfMetaKey(''))),
+    ...stock.chunks.keys(),
   ])) {
     const key = record.slice(3)
     if (listed.has(key) || found.has(key)) continue

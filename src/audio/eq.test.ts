@@ -117,6 +117,14 @@ test('the user has at most 20 curves, under any name', () => {
   expect(_eqMineNames()).toContain('__proto__')
 })
 
+test('saving a curve keeps the one that another tab has saved meanwhile', () => {
+  storeJson('zv_eq_mine_v1', { 别处: { g: [3], ts: 1 } })
+  dispatchEvent(new StorageEvent('storage', { key: 'zv_eq_mine_v1' }))
+  _eqMinePut('这里', [1])
+  startEq()
+  expect(_eqMineNames()).toEqual(['这里', '别处'])
+})
+
 test('parametric bands that were just moved are stored when the page is left', () => {
   _peqReset()
   _peqSet(1, { g: 4 })

@@ -1,4 +1,4 @@
-import { store, stored, storedFlag, storedJson, storeFlag, storeJson } from '../core/store'
+import { onStoredElsewhere, store, stored, storedFlag, storedJson, storeFlag, storeJson } from '../core/store'
 import { clamp, isRecord } from '../core/text'
 import { _applyPeq, _ensurePeq, _peqBands } from './peq'
 
@@ -82,8 +82,13 @@ export function startEq() {
   _eqBypass = storedFlag('zv_eq_bypass')
   _eqPreManual = clamp(number(stored('zv_eq_pre')), PRE_MIN, 0)
   _eqPreAuto = storedFlag('zv_eq_preauto')
-  _eqMine = Object.assign(Object.create(null), storedJson<object>(MINE, {}, isRecord))
+  readMine()
+  onStoredElsewhere([MINE], readMine)
   window.__zvEqMine = mineHook
+}
+
+function readMine() {
+  _eqMine = Object.assign(Object.create(null), storedJson<object>(MINE, {}, isRecord))
 }
 
 function readCustom(kept: unknown[]): EqCurve {

@@ -1,6 +1,6 @@
 import { paintSwitch, setText, showRows } from '../core/controls'
 import { setStatus } from '../core/status/status'
-import { store, storedFlag, storedJson, storeFlag, storeJson } from '../core/store'
+import { onStoredElsewhere, store, storedFlag, storedJson, storeFlag, storeJson } from '../core/store'
 import { clamp, isRecord } from '../core/text'
 import { _plAudioEl } from '../playback/element'
 import { songStarted } from '../playback/events'
@@ -148,7 +148,8 @@ const normHook = {
 
 function startNorm() {
   on = storedFlag('zv_norm')
-  gains = storedJson(CACHE, {}, isRecord)
+  readGains()
+  onStoredElsewhere([CACHE], readGains)
   paintNorm = bindRow(
     'norm',
     () => on,
@@ -165,6 +166,10 @@ function startNorm() {
   // At once, or the song would be heard to jump to its gain.
   chainBuilt.on(tick)
   songStarted.on(tick)
+}
+
+function readGains() {
+  gains = storedJson(CACHE, {}, isRecord)
 }
 
 function setNorm(value: boolean) {

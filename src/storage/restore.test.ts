@@ -107,7 +107,9 @@ test('every song comes back from where its bytes are, in the order of the list; 
   expect(_zvDialogEl?.textContent).toMatch(/有 1 首歌上次没存完\s*「abgebrochen」/)
   _dialogClose()
   await expect
-    .poll(async () => (await idbKeys('files')).filter((key) => /gelöscht|\.s0|kaputt/.test(key)))
+    .poll(async () =>
+      (await idbKeys('files')).filter((key) => /gelöscht|dl:ganz|vergessen|\.s0|kaputt/.test(key)),
+    )
     .toEqual([])
   expect(await idbGet('files', 'skinbg')).toBeDefined()
 

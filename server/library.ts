@@ -88,7 +88,7 @@ export function libraryRoutes({ songs, spectra, store, owner, access }: Parts): 
 
   async function sendSpectrum(call: Call): Promise<SpectrumMeta | undefined> {
     const table = await spectra.get(await find(call.query.get('id') ?? ''))
-    if (!table) throw new Refusal(422, '这首歌解不开，没有频谱')
+    if (!table) throw new Refusal(422, '这首歌现在没有频谱')
     if (table === 'soon') return void sendJson(call.res, 202, { ok: false })
     if (!call.query.get('raw')) return { ok: true, n: table.n, fps: table.fps }
     await sendFile(call, table.file, 'application/octet-stream')

@@ -177,9 +177,15 @@ export function createSongs(root: string, store: Store) {
     async update() {
       // A look that is under way may have missed what has changed since.
       await looking?.catch(() => {})
-      looking ??= refresh(!version).finally(() => {
-        looking = undefined
-      })
+      looking ??= refresh(!version)
+        .catch((error) => {
+          if (error instanceof Refusal || !version) throw error
+          // The database can't note what is new, as on a full disk. The songs that are known play on.
+          console.warn('The songs that are new stay away:', error)
+        })
+        .finally(() => {
+          looking = undefined
+        })
       await looking
       if (Date.now() - lookedWhole < WHOLE) return
       // Behind the requests. Should it miss a change, the next look finds it.

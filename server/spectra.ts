@@ -9,6 +9,8 @@ import type { Song, Songs } from './songs'
 const HEAD = 8
 /** Nobody waits for the hour-long mix that somebody else plays. */
 const AT_ONCE = 2
+/** Players ask each second: a full disk would keep the machine decoding for nothing. */
+const PAUSE = 30_000
 
 export interface Table {
   file: string
@@ -22,7 +24,8 @@ export type Spectra = ReturnType<typeof createSpectra>
 export function createSpectra(dir: string, songs: Songs) {
   mkdirSync(dir, { recursive: true })
   const waiting: { song: Song; file: string }[] = []
-  const failed = new Set<string>()
+  /** Until when a table is not tried again, ms. */
+  const failed = new Map<string, number>()
   const making = new Set<string>()
 
   const fileOf = ({ id, mark }: Song) =>
@@ -60,7 +63,9 @@ export function createSpectra(dir: string, songs: Songs) {
       } catch (error) {
         console.warn(`No spectrum of ${song.path}: ${(error as Error).message}`)
         // A drive that is away or full is no fault of the song.
-        if (!/^E[A-Z]+$/.test((error as NodeJS.ErrnoException).code ?? '')) failed.add(file)
+        const isDrive = /^E[A-Z]+$/.test((error as NodeJS.ErrnoException).code ?? '')
+        failed.set(file, isDrive ? Date.now() + PAUSE : Number.POSITIVE_INFINITY)
+        await forget(song.id).catch(() => {})
       }
       making.delete(file)
     }
@@ -72,7 +77,7 @@ export function createSpectra(dir: string, songs: Songs) {
       const file = fileOf(song)
       const table = await read(file)
       if (table) return table
-      if (failed.has(file)) return undefined
+      if ((failed.get(file) ?? 0) > Date.now()) return undefined
       const at = waiting.findIndex((other) => other.file === file)
       if (at >= 0) waiting.push(...waiting.splice(at, 1))
       else if (!making.has(file)) waiting.push({ song, file })

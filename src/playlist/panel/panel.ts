@@ -53,7 +53,9 @@ export function setPlayerPanel(open: boolean, quiet = false) {
   layerOpened('playerPanel')
   // Last: to see whether it can have the focus, the browser lays out the page.
   const row = el.querySelector<HTMLElement>('.pl-item[tabindex="0"]')
-  ;(row ?? el).focus({ preventScroll: true })
+  // A finger on the ball has focused nothing, and browsers take that for a keyboard.
+  const focusVisible = !!document.activeElement?.matches(':focus-visible')
+  ;(row ?? el).focus({ preventScroll: true, focusVisible })
 }
 
 /** The button over the picture that a device without songs shows. */

@@ -111,7 +111,7 @@ export const specJobRuns = () => !!job
 export async function _specLoad(item: PlaylistItem) {
   const key = _plKey(item)
   asked = key
-  if (_specCur?.key === key && (!_specCur.valid || job?.key === key)) return
+  if (job?.key === key || (_specCur?.key === key && !_specCur.valid)) return
   stopSpecJob()
   setSpecCur(null)
   if (_specSrc === 'rt' || !item.oid) return

@@ -1,5 +1,4 @@
 import { _specLoad } from '../audio/spectrum_remote'
-import { setSpecCur } from '../audio/spectrum_tables'
 import { idbDel, idbGet, idbKeys } from '../core/db/db'
 import { _plAudioEl, loadSource, playsStored } from '../playback/element'
 import { _plIdx, _plItems, currentItem, indexOfKey, type PlaylistItem, setItems } from '../playback/list'
@@ -44,10 +43,8 @@ export function giveSong(song: Song, file: File) {
   delete item.partial
   if (goesOn) continueWith(item)
   releaseUrl(song.key, old)
-  if (!isCurrent(song.key)) return
-  // Its spectrum is looked up again, now for the local copy.
-  setSpecCur(null)
-  void _specLoad(item)
+  // A spectrum that is there or on its way stays: the song is the same.
+  if (isCurrent(song.key)) void _specLoad(item)
 }
 
 /** The player reads the beginning that was here so far, and would end with it. */

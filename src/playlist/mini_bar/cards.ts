@@ -34,8 +34,10 @@ export function headFor(song: Found) {
 }
 
 /** What stands above the name of the playing song while no mix is near. */
-export const _mbArtistKicker = (item = heading ?? currentItem()) =>
-  (item && _zvArtist(item).trim()) || (_plItems.length ? '正在播放' : '还没有歌曲')
+export function _mbArtistKicker(item: Found = heading ?? currentItem()) {
+  if (item) return _zvArtist(item).trim() || '正在播放'
+  return _plItems.length ? '还没有播放' : '还没有歌曲'
+}
 
 function _mbFillCard(card: HTMLElement, label: string, item: Found, ghost = '') {
   const title = item ? _zvTitle(item).trim() : ''
@@ -67,14 +69,14 @@ export function _mbRenderCards() {
   if (!_plItems.length) {
     shown = [null, null, null]
     _mbFillCard(before, '上一首', null)
-    _mbFillCard(now, '还没有歌曲', null, '点这里去导入')
+    _mbFillCard(now, _mbArtistKicker(), null, '点这里去导入')
     _mbFillCard(after, '下一首', null)
   } else {
     const song = heading ?? currentItem()
     const next = neighbours(song)
     shown = [next.before, song, next.after]
     _mbFillCard(before, '上一首', next.before, next.ghost)
-    _mbFillCard(now, song ? _mbArtistKicker(song) : '还没有播放', song, '点 ▶ 开始')
+    _mbFillCard(now, _mbArtistKicker(song), song, '点 ▶ 开始')
     _mbFillCard(after, '下一首', next.after)
   }
   _mbTightName()

@@ -48,12 +48,18 @@ interface Folder {
   changed: number
   /** It and its files had been left alone for a while when it was read, so its time tells of every later change. */
   settled: boolean
+  /** When its files were last looked at, ms. */
+  read: number
+  /** Everything in it, to see what was added within the same tick of the drive's clock. */
+  names: string
   files: Entry[]
   folders: string[]
 }
 
 /** A file that was written this short a time ago may be on its way still, ms. */
 const UNSETTLED = 10_000
+/** Thousands of new files are not all looked at again for each request, ms. */
+const JUST_READ = 2000
 /** Files that were written in place don't show in their folder's time: everything is read again after this time, ms. */
 const WHOLE = 600_000
 
@@ -71,42 +77,50 @@ export function createSongs(root: string, store: Store) {
   /** Where the songs lie. */
   let drive = 0
 
-  async function readFolder(path: string, changed: number): Promise<Folder> {
-    const folder: Folder = { changed, settled: true, files: [], folders: [] }
+  /** Gives back `kept` when its files are still the same. */
+  async function readFolder(path: string, changed: number, kept?: Folder): Promise<Folder> {
     const now = Date.now()
     // Some clocks are ahead.
     const isNew = (time: number) => time > now - UNSETTLED && time < now + UNSETTLED
-    if (isNew(changed)) folder.settled = false
+    let settled = !isNew(changed)
     const entries = await readdir(join(root, path), { withFileTypes: true })
-    await Promise.all(
-      entries.map(async (entry) => {
-        const below = path ? `${path}/${entry.name}` : entry.name
-        if (entry.name.startsWith('.')) return
-        if (entry.isDirectory()) folder.folders.push(below)
-        if (!entry.isFile() || !(splitName(entry.name) || /\.lrc$/i.test(entry.name))) return
-        const stat = await lstat(join(root, below)).catch(() => undefined)
-        if (stat && !stat.size && isNew(stat.mtimeMs)) folder.settled = false
-        if (!stat?.size) return
+    const names = entries.map(({ name }) => name).join('/')
+    if (kept?.names === names && now - kept.read < JUST_READ) return kept
+
+    const below = (name: string) => (path ? `${path}/${name}` : name)
+    const seen = entries.filter(({ name }) => !name.startsWith('.'))
+    const found = await Promise.all(
+      seen.map(async (entry): Promise<Entry | undefined> => {
+        if (!entry.isFile() || !(splitName(entry.name) || /\.lrc$/i.test(entry.name))) return undefined
+        const stat = await lstat(join(root, below(entry.name))).catch(() => undefined)
+        if (!stat) return undefined
+        if (isNew(stat.mtimeMs)) settled = false
         const mark = `${stat.ino}-${stat.size}-${stat.mtimeMs}`
-        folder.files.push({ path: below, size: stat.size, mark })
-        if (isNew(stat.mtimeMs)) folder.settled = false
+        return stat.size ? { path: below(entry.name), size: stat.size, mark } : undefined
       }),
     )
-    return folder
+    const files = found.filter((file) => file !== undefined)
+    const folders = seen.filter((entry) => entry.isDirectory()).map(({ name }) => below(name))
+    const folder = { changed, settled, read: now, names, files, folders }
+    const isSame =
+      kept?.names === names &&
+      kept.files.length === files.length &&
+      kept.files.every(({ mark }, i) => mark === files[i]?.mark)
+    return isSame ? Object.assign(kept, folder) : folder
   }
 
   /** Reads what has changed below a folder into `seen`. */
   async function look(path: string, whole: boolean, seen: Map<string, Folder>): Promise<boolean> {
     const { mtimeMs } = await lstat(join(root, path))
-    const kept = folders.get(path)
-    const isKnown = kept?.settled && kept.changed === mtimeMs && !whole
-    const folder = isKnown ? kept : await readFolder(path, mtimeMs)
+    const old = folders.get(path)
+    const kept = old?.changed === mtimeMs && !whole ? old : undefined
+    const folder = kept?.settled ? kept : await readFolder(path, mtimeMs, kept)
     seen.set(path, folder)
     const below = await Promise.all(
       // One folder that can't be read doesn't hide the others.
       folder.folders.map((name) => look(name, whole, seen).catch(() => folders.has(name))),
     )
-    return folder !== kept || below.includes(true)
+    return folder !== old || below.includes(true)
   }
 
   /** Gives every file its id: the one it had, also under another name, or a new one. */

@@ -34,7 +34,7 @@ import {
 import { _plPickSrc, chooseStream } from './play'
 import { songLength, songTime } from './position'
 import { playRequest } from './request'
-import { setLeftAt } from './resume'
+import { early, setLeftAt } from './resume'
 import { _plCaptureSrc, _plModeUi } from './transport'
 
 // What plays and where it stands is kept in two places: key-value storage, written at once, and the database, which
@@ -203,12 +203,15 @@ async function layReady(
   if (givesWay()) return
   listChanged()
   _plUpdateHeart()
-  const note = !ready ? '（大文件请手动点播）' : playing && !_autoResumeOn ? '（点播放继续）' : ''
-  setStatus(`● 已恢复上次播放：${item.name || '歌曲'}${at ? `（${leFmt(at)}）` : ''}${note}`)
+  const say = (note: string) =>
+    setStatus(`● 已恢复上次播放：${item.name || '歌曲'}${at ? `（${leFmt(at)}）` : ''}${note}`)
+  const pressPlay = '（点播放继续）'
+  say(!ready ? '（大文件请手动点播）' : playing && !_autoResumeOn && !early ? pressPlay : '')
   if (!ready || !playing || !_autoResumeOn) return
   playerAudio.play().catch(() => {
     // Before the first touch browsers refuse. In realtime mode that touch resumes the song.
     if (_specSrc === 'rt') setRtBgPending(true)
+    else say(pressPlay)
   })
 }
 

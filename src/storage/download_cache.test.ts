@@ -4,13 +4,14 @@ import { idbDel, idbGet, idbKeys, openDatabase } from '../core/db/db'
 import { startStatus } from '../core/status/status'
 import { LIBS } from '../online/registry'
 import { _plAudioEl, startElement } from '../playback/element'
-import { _plItems, setItems } from '../playback/list'
+import { _plItems, type PlaylistItem, setItems } from '../playback/list'
 import { _plPlay } from '../playback/play'
 import { _dlMetaKey, _PL_SEG, type DlMeta } from './chunks'
 import { _plCloudCache, endDownload } from './download_cache'
 import { _dlCacheMap, _plCaching, _plDlFail, _plDlRetry } from './download_state'
 import { _plLibReadyResolve } from './library_ready'
 import { _opfRemove, opfFile } from './private_store'
+import { _swStreamUrl } from './stream'
 
 const song = tone('song', 330) // 5 MB
 const row = { name: 'song', size: song.size, fkey: `song|${song.size}`, id: 'song.wav', _lib: 'home' }
@@ -150,7 +151,11 @@ test('the song that plays its stored beginning goes on when the rest arrives', a
   await expect.poll(() => el.currentTime).toBeGreaterThan(0.1)
   expect(el.duration).toBeLessThan(140)
   el.currentTime = 100
+  const address = () => _swStreamUrl(_plItems[0] as PlaylistItem)
+  const before = address()
   await _plCloudCache(row, URL_)
+  // Under the same one the browser would end the song where it ended before.
+  await expect.poll(address).not.toBe(before)
   await expect.poll(() => el.duration).toBeCloseTo(330, 0)
   await expect.poll(() => [el.paused, el.currentTime > 100.2]).toEqual([false, true])
 })

@@ -128,6 +128,7 @@ async function download(d: Download) {
   if (tooBigToJoin(size) && !_opfReady()) return refuse(d)
 
   const before = await storedBytes(d)
+  if (before) _dlBytes.set(key, before)
   if (size && before >= size - SPARE) return finish(d, before)
   const from = Math.floor(before / _PL_SEG) * _PL_SEG
   if (d.isRow && d.manual) {

@@ -3,6 +3,7 @@ import { _bc } from '../core/runlog/breadcrumbs'
 import { _runLog, _runLogMirror } from '../core/runlog/runlog'
 import { _plKey, type PlaylistItem } from '../playback/list'
 import { _plBigFile } from './big_files'
+import { _dlBytes } from './download_state'
 import { _SW_STREAM_PREFIX, type LfileMessage, type WorkerMessage } from './stream_messages'
 
 // The service worker answers addresses below /localstream/ with the bytes of songs that are stored here, in ranges,
@@ -11,7 +12,13 @@ import { _SW_STREAM_PREFIX, type LfileMessage, type WorkerMessage } from './stre
 /** Songs stream through a service worker only while one controls the page. */
 export const _swStreamOk = () => !!navigator.serviceWorker?.controller
 
-export const _swStreamUrl = (item: PlaylistItem) => _SW_STREAM_PREFIX + encodeURIComponent(_plKey(item))
+/** Browsers remember how long the song behind an address was, and would end a download that has grown since at its
+ *  old end: each length has its own address. */
+export function _swStreamUrl(item: PlaylistItem) {
+  const key = _plKey(item)
+  const bytes = _dlBytes.get(key)
+  return _SW_STREAM_PREFIX + encodeURIComponent(key) + (bytes ? `?${bytes}` : '')
+}
 
 /** The files last handed over: what plays, and what played before it during a mix. */
 const seeded = new Map<string, File>()

@@ -8,12 +8,25 @@ export function stored(key: string): string | null {
   }
 }
 
+/** So begin the keys of library lists. They are large and can be fetched again, so they make room for the rest. */
+export const LISTS = 'zv_online_list_v1:'
+
 /** Stores a text; null removes the key. Tells whether it worked. */
 export function store(key: string, value: string | null): boolean {
   try {
     if (value === null) localStorage.removeItem(key)
     else localStorage.setItem(key, value)
     return true
+  } catch {
+    return !key.startsWith(LISTS) && dropList() && store(key, value)
+  }
+}
+
+function dropList() {
+  try {
+    const list = Object.keys(localStorage).find((key) => key.startsWith(LISTS))
+    if (list) localStorage.removeItem(list)
+    return !!list
   } catch {
     return false
   }

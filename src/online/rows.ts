@@ -1,5 +1,5 @@
 import type { OnlineItem as Item } from '../../protocol/library'
-import { store, storedJson, storeJson } from '../core/store'
+import { LISTS, store, storedJson, storeJson } from '../core/store'
 import { isRecord } from '../core/text'
 
 /** A song in a library's list. */
@@ -19,7 +19,7 @@ export const _plOnlineMap = (items: readonly unknown[], lib: string): OnlineItem
   })
 
 // The last list of each library, as it came.
-const copyKey = (lib: string) => `zv_online_list_v1:${lib}`
+const copyKey = (lib: string) => LISTS + lib
 export const storedRows = (lib: string) =>
   _plOnlineMap(storedJson<unknown[]>(copyKey(lib), [], Array.isArray), lib)
 export const storeRows = (lib: string, items: readonly unknown[] | null) =>

@@ -26,14 +26,14 @@ test('swipes open and close the list, and never play or pause', () => {
   ball.setPointerCapture = () => {}
   const play = vi.fn()
   part('#ppPlay').onclick = play
-  const drag = (dy: number) => {
+  const drag = (dy: number, click = true) => {
     for (const [type, y] of [
       ['down', 800],
       ['move', 800 + dy],
       ['up', 800 + dy],
     ] as const)
       ball.dispatchEvent(new PointerEvent(`pointer${type}`, { pointerId: 3, clientX: 350, clientY: y }))
-    ball.click()
+    if (click) ball.click()
     return [part('#playerPanel').matches('.show'), play.mock.calls.length]
   }
   expect([drag(-25), drag(-30), drag(-30), drag(30), drag(30), drag(3)]).toEqual([
@@ -44,4 +44,5 @@ test('swipes open and close the list, and never play or pause', () => {
     [false, 1],
     [false, 2],
   ])
+  expect(drag(20, false)).toEqual([false, 3]) // a thumb that slips: browsers send no click
 })

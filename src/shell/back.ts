@@ -36,6 +36,8 @@ export function _gbStepBack(fromX?: number): boolean {
 }
 
 interface Swipe {
+  /** The finger that began it. Others that join in change nothing. */
+  finger: number
   x: number
   y: number
   at: number
@@ -46,10 +48,7 @@ interface Swipe {
 }
 let swipe: Swipe | null = null
 
-const pointOf = (e: TouchEvent) => {
-  const touch = e.touches[0] ?? e.changedTouches[0]
-  return touch && _rotXY(touch)
-}
+const fingerIn = (touches: TouchList, id: number) => [...touches].find(({ identifier }) => identifier === id)
 
 /** The touch belongs to a slider, or to a row of things that the finger can still move the same way. */
 function ownsSwipe(target: Element) {
@@ -61,18 +60,22 @@ function ownsSwipe(target: Element) {
 
 function _gbDown(e: TouchEvent) {
   const { target } = e
+  const [touch, second] = e.touches
+  if (!touch || second) return
+  // Its end was never told: what the finger lay on has left the page.
+  if (swipe) release(swipe, 0, 0, 0)
   const top = topLevel()
-  const point = pointOf(e)
-  swipe = null
-  if (!top || !point || !(target instanceof Element) || layerOpen('skinPanel')) return
+  if (!top || !(target instanceof Element) || layerOpen('skinPanel')) return
   if (target.id === 'setMask' || target.id === 'accFloatMask' || ownsSwipe(target)) return
   const el = layerOf(top)?.follows?.() ?? null
-  swipe = { ...point, at: e.timeStamp, el, width: el?.offsetWidth ?? 0, moved: false }
+  const width = el?.offsetWidth ?? 0
+  swipe = { finger: touch.identifier, ..._rotXY(touch), at: e.timeStamp, el, width, moved: false }
 }
 
 function _gbMove(e: TouchEvent) {
-  const point = pointOf(e)
-  if (!swipe?.el || !point) return
+  const touch = swipe?.el && fingerIn(e.touches, swipe.finger)
+  if (!swipe?.el || !touch) return
+  const point = _rotXY(touch)
   const dx = point.x - swipe.x
   if (dx * BACK < 4 || Math.abs(dx) <= 1.5 * Math.abs(point.y - swipe.y)) return
   swipe.moved = true
@@ -83,12 +86,14 @@ function _gbMove(e: TouchEvent) {
 }
 
 function _gbUp(e: TouchEvent) {
-  const was = swipe
-  const point = pointOf(e)
+  if (!swipe || fingerIn(e.touches, swipe.finger)) return
+  const touch = fingerIn(e.changedTouches, swipe.finger)
+  const { x, y } = touch ? _rotXY(touch) : swipe
+  release(swipe, x - swipe.x, y - swipe.y, e.timeStamp - swipe.at)
+}
+
+function release(was: Swipe, dx: number, dy: number, ms: number) {
   swipe = null
-  if (!was) return
-  const [dx, dy] = point ? [point.x - was.x, point.y - was.y] : [0, 0]
-  const ms = e.timeStamp - was.at
   const far = Math.abs(dx)
   const fires =
     dx * BACK > 0 && far > 1.2 * Math.abs(dy) && (far >= 64 || (far >= 30 && ms > 0 && far / ms >= 0.5))
@@ -121,14 +126,16 @@ let openFrom: { x: number; y: number } | null = null
 const TAKEN = '#miniBar, #playerBtn, #mbProgress, #xfadeHud, #milkFxPanel, input[type=range], [role=slider]'
 
 function _swipeOpenStart(e: TouchEvent) {
+  const [touch, second] = e.touches
   const free = !topLevel() && !layerOpen('playerPanel') && !(e.target as Element).closest?.(TAKEN)
-  openFrom = (free && pointOf(e)) || null
+  openFrom = free && touch && !second ? _rotXY(touch) : null
 }
 
 function _swipeOpenMove(e: TouchEvent) {
-  const point = pointOf(e)
   if (hooks.draggingLyrics?.()) openFrom = null
-  if (!openFrom || !point) return
+  const [touch] = e.touches
+  if (!openFrom || !touch) return
+  const point = _rotXY(touch)
   const dx = (point.x - openFrom.x) * BACK
   const dy = point.y - openFrom.y
   if (Math.abs(dx) < 8 && Math.abs(dy) < 8) return

@@ -26,22 +26,22 @@ export function _plToggleFullscreen() {
     return
   }
   const root = document.documentElement
-  if (!root.requestFullscreen) return setStatus('⛶ 当前浏览器不支持全屏')
+  if (!root.requestFullscreen) return failed('⛶ 当前浏览器不支持全屏')
   try {
     if (isFullscreen()) {
       document.exitFullscreen().catch(() => {})
       return
     }
-    root.requestFullscreen().catch(() => {
-      _immWake() // it hides the message
-      setStatus('⛶ 无法进入全屏（被浏览器拦截）')
-    })
+    root.requestFullscreen().catch(() => failed('⛶ 无法进入全屏（被浏览器拦截）'))
     // Some requests never settle.
     setTimeout(_renderFsBtn, SETTLE_MS)
   } catch (error) {
-    _immWake()
-    setStatus(`⛶ 全屏操作失败：${(error as Error).message}`)
+    failed(`⛶ 全屏操作失败：${(error as Error).message}`)
   }
+}
+function failed(message: string) {
+  _immWake() // it hides messages
+  setStatus(message)
 }
 
 export function _renderFsBtn() {
@@ -68,10 +68,10 @@ function _fsDoubleTapEnd(e: TouchEvent) {
     Math.abs(y - _dtTap.y) < DOUBLE_PX
   _dtTap = second ? { t: 0, x: -9999, y: -9999 } : { t, x, y }
   if (!second) return
-  _plToggleFullscreen()
   _immHold(600)
   _immEnter(true)
   _immKick()
+  _plToggleFullscreen() // last: when it fails, it ends the immersive mode again
 }
 
 export function startFullscreen() {

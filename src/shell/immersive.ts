@@ -100,6 +100,10 @@ export function startImmersive() {
   }
   document.addEventListener('keydown', wake, true)
   document.addEventListener('wheel', wake, { capture: true, passive: true })
+  // Swipes are no clicks, and whoever holds a button down for long still uses it.
+  document.addEventListener('pointerdown', () => clearTimeout(_immIdleTimer), true)
+  document.addEventListener('pointerup', _immKick, true)
+  document.addEventListener('pointercancel', _immKick, true)
   document.addEventListener('pointermove', (e) => {
     // Browsers also report a resting mouse whenever something moves beneath it.
     if (e.pointerType !== 'mouse' || !(e.movementX || e.movementY)) return

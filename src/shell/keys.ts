@@ -56,7 +56,7 @@ function mute() {
 
 /** Each returns false when it has nothing to act on: the key is then the browser's. */
 const shortcuts: Record<string, (e: KeyboardEvent) => unknown> = {
-  ' ': () => _plIdx >= 0 && playPause(),
+  ' ': (e) => _plIdx >= 0 && (e.repeat || playPause()),
   ArrowLeft: (e) => seekBy(e.shiftKey ? -15 : -5),
   ArrowRight: (e) => seekBy(e.shiftKey ? 15 : 5),
   ArrowUp: () => setVolume(_zvVolume + 0.05),
@@ -102,12 +102,12 @@ function onRemoteKey(e: KeyboardEvent) {
   if (e.defaultPrevented) return
   const media = mediaKeys[e.key]
   if (media) {
-    media()
+    if (!e.repeat) media()
     e.preventDefault()
   }
   const field = focused(FIELDS)
   if (e.key === ' ' && !focused('input, textarea, select')) {
-    playPause()
+    if (!e.repeat) playPause()
     e.preventDefault()
   } else if (e.key.startsWith('Arrow') && !modified(e)) {
     // Sideways, a field moves its cursor and a slider its knob.

@@ -132,6 +132,23 @@ test.for([
   await expect.poll(() => part('#settingsPanel').style.transform).toBe('')
 })
 
+test('a second finger that joins a swipe leaves no panel half-way', async () => {
+  setSettings(true)
+  const target = part('#setMain')
+  const finger = (identifier: number, clientX: number) => new Touch({ identifier, target, clientX })
+  const send = (type: string, touches: Touch[], changedTouches = touches) =>
+    target.dispatchEvent(new TouchEvent(type, { touches, changedTouches, bubbles: true }))
+  send('touchstart', [finger(1, 100)])
+  send('touchmove', [finger(1, 150)])
+  send('touchstart', [finger(1, 150), finger(2, 300)])
+  send('touchend', [finger(1, 150)], [finger(2, 300)])
+  expect(part('#settingsPanel').style.transform).toBe('translateX(50px)')
+  await new Promise((done) => setTimeout(done, 200))
+  send('touchend', [], [finger(1, 150)])
+  await expect.poll(() => part('#settingsPanel').style.transform).toBe('')
+  expect(openLayers()).toEqual(['settingsPanel'])
+})
+
 test('a swipe on the picture opens the settings; a slider keeps its drags', async () => {
   const slider = add('x', '', '<input type="range">').firstChild as Element
   await drag(slider, -120, 0, 0)

@@ -49,12 +49,12 @@ function openList() {
 
 function fullscreen(e: Event) {
   _hapt(8)
-  const entering = !document.fullscreenElement
   e.__zvKeepImmersive = true
-  _plToggleFullscreen()
-  if (!entering || noFullscreen()) return
-  _immEnter(true)
-  _immKick()
+  if (!document.fullscreenElement && !noFullscreen()) {
+    _immEnter(true)
+    _immKick()
+  }
+  _plToggleFullscreen() // last: when it fails, it ends the immersive mode again
 }
 
 /** How much of the picture lies behind the bar, where that reaches its middle. */

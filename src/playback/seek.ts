@@ -61,7 +61,7 @@ function fillSlider() {
 export function _plSeekChange() {
   dragging = false
   const length = songLength()
-  if (!length) return
+  if (!length) return showProgress()
   seekTo((Number(slider()?.value) / STEPS) * length)
   _plSavePlaybackState(true)
 }

@@ -119,7 +119,7 @@ function marksOf(top: Uint8Array, head: Head, tag: number, size: number, length:
   const isSilent = XING_AT.some((at) => /Xing|Info/.test(text4(first, at)))
   // Players leave out the silent frame, and what the encoder has put before the music.
   const start: Mark = [isSilent ? -(head.spf + ENCODER_DELAY) / head.sr : 0, off]
-  const table = tableOf(first, off, size, length || ((size - off) * 8) / head.br)
+  const table = tableOf(first, head, off, size, length || ((size - off) * 8) / head.br)
   if (table) return { marks: [start, ...table.slice(1)], kind: 'table' }
   const mean = length ? ((size - off) * 8) / length : head.br
   const isEven = Math.abs(mean / head.br - 1) <= RATE_OFF
@@ -129,7 +129,7 @@ function marksOf(top: Uint8Array, head: Head, tag: number, size: number, length:
 
 /** Songs of variable rate may begin with a silent frame that says how far the bytes are at each hundredth of the time
  *  (Xing), or how many bytes each stretch takes (VBRI). */
-function tableOf(frame: Uint8Array, off: number, size: number, length: number): Mark[] | null {
+function tableOf(frame: Uint8Array, head: Head, off: number, size: number, length: number): Mark[] | null {
   const view = viewOf(frame)
   const xing = XING_AT.find((at) => text4(frame, at) === 'Xing')
   if (xing) {
@@ -137,11 +137,14 @@ function tableOf(frame: Uint8Array, off: number, size: number, length: number): 
     if (!(flags & 4)) return null
     const bytes = flags & 2 ? view.getUint32(xing + 8 + (flags & 1 ? 4 : 0)) : size - off
     const at = xing + 8 + (flags & 1 ? 4 : 0) + (flags & 2 ? 4 : 0)
+    // Browsers divide the length of all frames, which is a little more than they tell. A jump to a full hundredth, as
+    // sliders make them, lies on the edge between two marks.
+    const whole = flags & 1 ? (view.getUint32(xing + 8) * head.spf) / head.sr : length
     const marks = Array.from(
       frame.subarray(at, at + 100),
-      (share, i): Mark => [(i / 100) * length, off + Math.floor((share / 256) * bytes)],
+      (share, i): Mark => [(i / 100) * whole, off + Math.floor((share / 256) * bytes)],
     )
-    return [...marks, [length, off + bytes]]
+    return [...marks, [whole, off + bytes]]
   }
   if (text4(frame, 36) !== 'VBRI') return null
   const [count, scale, width] = [54, 56, 58].map((at) => view.getUint16(at)) as [number, number, number]

@@ -183,6 +183,18 @@ test('songs stream in ranges, from files and from chunks, through any number of 
   for (const [key, range, reply] of cases)
     expect([key, range, await ask(key, range)]).toEqual([key, range, reply])
 
+  // A beginning that was handed over gives way to the chunks once the page takes it back.
+  const hand = (size = 0) =>
+    page.evaluate((size) => {
+      const file = size ? new File([new Uint8Array(size)], 'beginning') : undefined
+      navigator.serviceWorker.controller?.postMessage({ type: 'lfile', key: 'part|1', file })
+    }, size)
+  const part = async () => (await ask('part|1', '0-'))[1]
+  await hand(400)
+  await expect.poll(part).toBe('bytes 0-399/400')
+  await hand()
+  await expect.poll(part).toBe(`bytes 0-${5 * MIB - 1}/${5 * MIB}`)
+
   const [key, range, reply] = cases[0] ?? ['', '', []]
   await cdp.send('ServiceWorker.stopAllWorkers')
   expect(await ask(key, range)).toEqual(reply)

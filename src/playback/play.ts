@@ -14,7 +14,7 @@ import { _lfStore } from '../storage/big_store'
 import { _plHydrateIdb, _plHydrateLf } from '../storage/hydrate'
 import { _plBigPrepare, _plBigSegOfTime, _plBigSegStartTime, _plBigSegUrl, fileUrl } from '../storage/pieces'
 import { _opfHydrate } from '../storage/private_play'
-import { _swStreamOk, _swStreamSeed, _swStreamUrl } from '../storage/stream'
+import { _swStreamForget, _swStreamOk, _swStreamSeed, _swStreamUrl } from '../storage/stream'
 import { _plSwWatch } from '../storage/stream_watch'
 import { partialLength } from './durations'
 import { _plAudioEl, loadSource } from './element'
@@ -198,6 +198,7 @@ export function chooseStream(item: PlaylistItem) {
     else if (ONLY_STREAMS && partial && big) from = 'dl'
     // Handed over at every play: a worker that was stopped has lost it.
     else if (file?.size && !online && !(ONLY_STREAMS && big) && _swStreamSeed(item)) from = 'on'
+    if (from && from !== 'on') _swStreamForget(item)
   }
   item._swStream = !!from
   item._swRetried = false

@@ -7,7 +7,7 @@ import { _dlMetaKey, _dlSegKey, _PL_SEG, chunkLength, segIndex, segKeys } from '
 import type { Download } from './download_cache'
 import { _plCaching } from './download_state'
 import { fileUrl } from './pieces'
-import { _swStreamSeed, _swStreamUrl } from './stream'
+import { _swStreamForget, _swStreamSeed, _swStreamUrl } from './stream'
 import { isCurrent, releaseUrl, whenLeft } from './when_left'
 
 // What the play list gets of a download: the whole song, or its beginning.
@@ -52,7 +52,7 @@ function continueWith(item: PlaylistItem) {
   const el = _plAudioEl()
   const { currentTime, paused } = el
   // On an iPhone the worker reads on in the chunks, which are complete now.
-  if (item._swStream) _swStreamSeed(item)
+  if (item._swStream && !_swStreamSeed(item)) _swStreamForget(item)
   loadSource(item._swStream ? _swStreamUrl(item) : (item.url ?? ''), currentTime)
   if (!paused) _plPlayWithRetry(el)
 }

@@ -37,7 +37,15 @@ export function _swStreamSeed(item: PlaylistItem): boolean {
   return true
 }
 
-function post(worker: ServiceWorker, key: string, file: File): boolean {
+/** The worker is to read the song's chunks, not the shorter file that it may have from before they were complete. */
+export function _swStreamForget(item: PlaylistItem) {
+  const key = _plKey(item)
+  const worker = navigator.serviceWorker?.controller
+  seeded.delete(key)
+  if (worker) post(worker, key)
+}
+
+function post(worker: ServiceWorker, key: string, file?: File): boolean {
   try {
     worker.postMessage({ type: 'lfile', key, file } satisfies LfileMessage)
     return true

@@ -2,11 +2,11 @@
 
 export const _SW_STREAM_PREFIX = '/localstream/'
 
-/** Page to worker: the file to stream under this key. */
+/** Page to worker: the file to stream under this key. Without one the worker forgets the file that it has. */
 export interface LfileMessage {
   type: 'lfile'
   key: string
-  file: File
+  file?: File
 }
 
 /** Worker to pages: it was stopped meanwhile and has forgotten the file; whoever handed it over does so again. */

@@ -27,8 +27,9 @@ const LFILE = new Map<string, File>()
 const waiting = new Map<string, Set<() => void>>()
 
 export function takeMessage(data: Partial<LfileMessage> | null) {
-  if (data?.type !== 'lfile' || !data.key || !data.file) return
+  if (data?.type !== 'lfile' || !data.key) return
   const key = String(data.key)
+  if (!data.file) return void LFILE.delete(key)
   LFILE.set(key, data.file)
   for (const go of waiting.get(key) ?? []) go()
 }

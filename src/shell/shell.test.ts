@@ -107,27 +107,29 @@ test.for([
   expect(openLayers()).toEqual(left)
 })
 
-const drag = async (target: Element, dx: number, dy: number, ms: number) => {
+const drag = (target: Element, dx: number, dy: number, ms: number) => {
   const send = (type: string, x: number, y: number) => {
     const touch = new Touch({ identifier: 1, target, clientX: 200 + x, clientY: 300 + y })
     const touches = type === 'touchend' ? [] : [touch]
     target.dispatchEvent(new TouchEvent(type, { touches, changedTouches: [touch], bubbles: true }))
   }
+  const began = performance.now()
   send('touchstart', 0, 0)
   for (const k of [0.3, 0.6, 1]) send('touchmove', dx * k, dy * k)
-  await new Promise((done) => setTimeout(done, ms))
+  // No timer: on a busy machine it would turn a flick into a slow drag.
+  while (performance.now() - began < ms);
   send('touchend', dx, dy)
 }
 
 test.for([
   ['a long swipe', 70, 20, 200, false],
-  ['a flick', 40, 0, 0, false],
+  ['a flick', 40, 0, 10, false],
   ['a short slow drag', 40, 0, 200, true],
   ['a mostly upright one', 70, 65, 200, true],
   ['the other way', -90, 0, 100, true],
 ] as const)('swiping back, %s', async ([, dx, dy, ms, stays]) => {
   setSettings(true)
-  await drag(part('#setMain'), dx, dy, ms)
+  drag(part('#setMain'), dx, dy, ms)
   expect(openLayers().includes('settingsPanel')).toBe(stays)
   await expect.poll(() => part('#settingsPanel').style.transform).toBe('')
 })
@@ -149,14 +151,14 @@ test('a second finger that joins a swipe leaves no panel half-way', async () => 
   expect(openLayers()).toEqual(['settingsPanel'])
 })
 
-test('a swipe on the picture opens the settings; a slider keeps its drags', async () => {
+test('a swipe on the picture opens the settings; a slider keeps its drags', () => {
   const slider = add('x', '', '<input type="range">').firstChild as Element
-  await drag(slider, -120, 0, 0)
+  drag(slider, -120, 0, 0)
   expect(openLayers()).toEqual([])
-  await drag(part('#c'), -50, 10, 0)
+  drag(part('#c'), -50, 10, 0)
   expect(openLayers()).toEqual(['settingsPanel'])
   part('#setMain').append(slider)
-  await drag(slider, 120, 0, 0)
+  drag(slider, 120, 0, 0)
   expect(openLayers()).toEqual(['settingsPanel'])
 })
 
@@ -178,6 +180,13 @@ test('ten quiet seconds give the picture the screen, unless something is open', 
   vi.advanceTimersByTime(2000)
   expect([afterMove(0), afterMove(5)]).toEqual([true, false])
   expect(quiet(0)).toBe(false)
+  const finger = (type: string) => part('#c').dispatchEvent(new PointerEvent(type, { bubbles: true }))
+  finger('pointerdown')
+  vi.advanceTimersByTime(20_000)
+  expect(immersive()).toBe(false) // whoever holds a button down is there
+  finger('pointerup')
+  vi.advanceTimersByTime(10_000)
+  expect([immersive(), quiet(0)]).toEqual([true, false])
   part('#settingsBtn').click()
   vi.advanceTimersByTime(20_000)
   expect(immersive()).toBe(false)

@@ -59,6 +59,12 @@ export function _plPartCachedTime(item: PlaylistItem): number {
   return duration > 0 ? coveredOf(item, item._fullDur || duration) : 0
 }
 
+/** Only the stream has that second of the song. */
+export function isBeyondStored(item: PlaylistItem, at: number) {
+  const covered = item.partial && item.oid ? coveredOf(item, item._fullDur || __zvDur.get(_plKey(item))) : 0
+  return covered > 0 && at > covered
+}
+
 /** Where the song stood when it left its stored part. */
 let leftStored = 0
 

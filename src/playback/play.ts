@@ -17,7 +17,7 @@ import { _opfHydrate } from '../storage/private_play'
 import { _swStreamForget, _swStreamOk, _swStreamSeed, _swStreamUrl } from '../storage/stream'
 import { _plSwWatch } from '../storage/stream_watch'
 import { partialLength } from './durations'
-import { _plAudioEl, loadSource } from './element'
+import { _plAudioEl, loadSource, playsStored } from './element'
 import { listChanged, songChanging, songStarted } from './events'
 import { isPausing, keepPlaying } from './fades'
 import { _plPushRecent } from './favourites'
@@ -33,7 +33,7 @@ import {
   setManualPause,
   setSwitching,
 } from './list'
-import { _plPartOnlineFail, _plWatchPartialOnline } from './partial'
+import { _plPartOnlineFail, _plWatchPartialOnline, isBeyondStored } from './partial'
 import {
   askToPlay,
   beginRequest,
@@ -243,7 +243,7 @@ function start(idx: number, item: PlaylistItem, request: PlayRequest) {
     item._segIdx = _plBigSegOfTime(item, at)
     at = Math.max(0, at - _plBigSegStartTime(item, item._segIdx))
   }
-  const picked = _plPickSrc(item)
+  const picked = _plPickSrc(item, at)
   const src = _zvPlayUrl(picked)
   // The saved list heals too.
   if (src !== picked && !item.partial && /^https?:/i.test(item.url ?? '')) item.url = src
@@ -258,7 +258,7 @@ function start(idx: number, item: PlaylistItem, request: PlayRequest) {
 
   if (crumbs) _bc(`src kind=${src.startsWith('blob:') ? 'blob' : 'other'} len=${src.length}`)
   loadSource(src, at)
-  if (item._swStream) _plSwWatch(item, src)
+  if (item._swStream && playsStored()) _plSwWatch(item, src)
   else _plSwWatch()
   if (!src.startsWith('blob:')) _plWatchPartialOnline(item)
   const waveByItself = !_spectrumOn && !_autoSpecClosed && !_specLocalLocked(item) && !hooks.milkActive?.()
@@ -290,9 +290,10 @@ function refuse(why: string) {
   setStatus(why)
 }
 
-/** The address that the player is given for an entry; may be empty. */
-export function _plPickSrc(item: PlaylistItem): string {
+/** The address that the player is given for an entry that begins at that second; may be empty. */
+export function _plPickSrc(item: PlaylistItem, at = 0): string {
   const { file, partial, oid, url = '' } = item
+  if (isBeyondStored(item, at)) return songUrl(item, oid)
   if (item._swStream) return _swStreamUrl(item)
   if (_plIsBigLocal(item)) {
     if (!item._bigFail) return _plBigSegUrl(item, item._segIdx ?? 0)

@@ -62,6 +62,9 @@ test('a song that is half here streams beyond that, and comes back', async () =>
   // Whoever asks for that place again means the stream.
   seekTo(40)
   expect([playsStored(), songTime()]).toEqual([false, 40])
+  // So does ▶ after a reload.
+  _plPlay(0, { at: 45 })
+  expect([playsStored(), songTime()]).toEqual([false, 45])
   playerAudio.pause()
 })
 

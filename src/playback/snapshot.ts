@@ -237,7 +237,7 @@ async function load(item: PlaylistItem, at: number, givesWay: () => boolean): Pr
     }
   }
   // Without a source ▶ plays the song anew, and says what is wrong with it.
-  const src = givesWay() ? '' : _plPickSrc(item)
+  const src = givesWay() ? '' : _plPickSrc(item, offset)
   if (src) loadSource(src, offset)
   return true
 }

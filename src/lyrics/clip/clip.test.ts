@@ -195,12 +195,12 @@ test.each([
 })
 
 test('MP3 with an index: a jump to the edge of two marks starts from the earlier one, as in browsers', async () => {
-  const [silent, ...frames] = mp3(Array(4001).fill(128)) as [Uint8Array, ...Uint8Array[]]
+  const frames = mp3(Array(4001).fill(128))
   const marks = Array.from({ length: 100 }, (_, i) => (i < 50 ? Math.floor(i * 2.56) : 255))
-  silent.set(bytes('Xing', big(5, 4000), marks), 36)
+  frames[0]?.set(bytes('Xing', big(5, 4000), marks), 36)
   // Players tell a little less than all frames last.
   const told = 4000 * FRAME_SEC - 0.03
-  const clip = await mp3Clip(new File([silent, ...frames], 'x.mp3'), told, 53, 68, { since: told / 2 })
+  const clip = await mp3Clip(new File(frames, 'x.mp3'), told, 53, 68, { since: told / 2 })
   expect(clip?.b).toBeCloseTo(68, 1)
   expect((clip?.data.length as number) / 16_000).toBeCloseTo(15, 0)
 })

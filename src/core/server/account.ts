@@ -1,5 +1,5 @@
 import { _idb, _idbReady, idbDelete, idbGet, idbPut } from '../db/db'
-import { store, stored } from '../store'
+import { onStoredElsewhere, store, stored } from '../store'
 import { API_BASE, chosenApi } from './api_base'
 
 // A login belongs to the API address that it was made with: a link like `?api=https://elsewhere` must not make a
@@ -23,10 +23,7 @@ export const _accName = () => (valid() && stored(NAME)) || ''
 export const _accLoggedIn = () => _accToken() !== ''
 
 /** Another tab has logged in or out. A login is told twice: its name comes after its token. */
-export const onLoginElsewhere = (run: () => void) =>
-  addEventListener('storage', ({ key }) => {
-    if (key === TOKEN || key === NAME) run()
-  })
+export const onLoginElsewhere = (run: () => void) => onStoredElsewhere([TOKEN, NAME], run)
 
 /** The login was ended in this page's life: no copy may bring it back. */
 let ended = false

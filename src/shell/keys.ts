@@ -113,13 +113,19 @@ function onRemoteKey(e: KeyboardEvent) {
     // Sideways, a field moves its cursor and a slider its knob.
     const own = field?.matches('textarea, select') || /Left|Right/.test(e.key)
     if (own && focused('input, textarea, select')) return
-    moveFocus(e.key)
+    moveFocus(e.key, e.repeat)
     e.preventDefault()
   }
 }
 
+/** Browsers press a button again and again while Enter is held: a panel would open and close, a song start and stop. */
+function onHeldEnter(e: KeyboardEvent) {
+  if (e.key === 'Enter' && e.repeat && !focused('textarea')) e.preventDefault()
+}
+
 export function startKeys() {
   if (_zvVolume > SILENT) _kbLastVol = _zvVolume
+  addEventListener('keydown', onHeldEnter, true)
   // On the window, behind the layers' own handlers on the document.
   addEventListener('keydown', onShortcut)
   addEventListener('keydown', onEscape)

@@ -1,5 +1,10 @@
+import { _TV_MODE } from '../core/platform/platform'
+
 // The direction keys of a remote control move the focus to the next control in their direction. Browsers have that
 // too, but theirs passes scrolling lists by, and knows nothing of what lies beneath an open panel.
+
+/** Longer than a panel needs to close and to give the focus back. */
+const LOST_MS = 600
 
 const STOPS = 'button, a[href], input, select, textarea, [tabindex]'
 /** Sideways distance counts this much more than the distance ahead. */
@@ -51,10 +56,34 @@ function reachable(el: Element, from: Element | null) {
 const isStop = (el: HTMLElement) =>
   el.tabIndex >= 0 && !el.matches(':disabled, [inert] *') && el.getClientRects().length > 0
 
-/** Moves the focus; false when nothing lies in that direction. */
-export function moveFocus(key: string) {
+/** What had the focus last, in case it goes away with it. */
+let last: DOMRect | null = null
+
+const stopsIn = (el: ParentNode) => [...el.querySelectorAll<HTMLElement>(STOPS)].filter(isStop)
+
+/** What to begin with in a panel that has just opened: its close button comes last. */
+const firstIn = (panel: Element) => {
+  const stops = stopsIn(panel)
+  return stops.find((el) => !el.closest('.head')) ?? stops[0]
+}
+
+/** The control that lies nearest to the one that had the focus. */
+function nearest(stops: HTMLElement[]) {
+  const seen = stops.filter((el) => reachable(el, null))
+  if (!last) return seen[0]
+  const { x, y, width, height } = last
+  const far = (el: Element) => {
+    const r = el.getBoundingClientRect()
+    return Math.hypot(r.x + r.width / 2 - x - width / 2, r.y + r.height / 2 - y - height / 2)
+  }
+  return seen.sort((a, b) => far(a) - far(b))[0]
+}
+
+/** Moves the focus; false when nothing lies in that direction. A key that is held down scrolls a list and stops at its
+ *  end: what lies beyond takes a press of its own. */
+export function moveFocus(key: string, held = false) {
   const now = document.activeElement as HTMLElement
-  const stops = [...document.querySelectorAll<HTMLElement>(STOPS)].filter(isStop)
+  const stops = stopsIn(document)
   const next = stops.includes(now)
     ? stops
         .map((el) => ({
@@ -65,7 +94,30 @@ export function moveFocus(key: string) {
         .sort((a, b) => a.far - b.far)
         .find(({ el }) => reachable(el, now))?.el
     : // A panel that has just opened holds the focus itself.
-      (stops.find((el) => now.contains(el) && reachable(el, null)) ?? stops.find((el) => reachable(el, null)))
+      (stops.find((el) => now.contains(el) && now !== document.body && reachable(el, null)) ?? nearest(stops))
+  if (held && next && scrollerOf(now) !== scrollerOf(next)) return false
   next?.focus()
   return !!next
+}
+
+/** On a television the focus is the only pointer: there is always one, and it is on a control. */
+export function startRemoteFocus() {
+  if (!_TV_MODE) return
+  let lost = 0
+  document.addEventListener('focusin', ({ target }) => {
+    clearTimeout(lost)
+    const el = target as HTMLElement
+    if (el.matches('section[tabindex="-1"]')) firstIn(el)?.focus({ preventScroll: true })
+    else last = el.getBoundingClientRect()
+  })
+  const find = () => {
+    clearTimeout(lost)
+    lost = window.setTimeout(() => {
+      if (document.activeElement === document.body) nearest(stopsIn(document))?.focus()
+    }, LOST_MS)
+  }
+  document.addEventListener('focusout', find)
+  // A control that leaves the page may take the focus along without a word.
+  addEventListener('keyup', find)
+  document.getElementById('playerBtn')?.focus()
 }

@@ -22,6 +22,8 @@ export const panelOpen = () => playerPanelEl().matches('.show')
 export const panelToggled = event<boolean>('panelToggled')
 
 let closing = 0
+/** What had the focus before the list. */
+let opener: HTMLElement | null = null
 
 /** Opens or closes the song list. `quiet`: for another panel that is just opening and takes its place. */
 export function setPlayerPanel(open: boolean, quiet = false) {
@@ -42,9 +44,9 @@ export function setPlayerPanel(open: boolean, quiet = false) {
   if (open) _plRender()
   else {
     if (_plSelMode) setSelMode(false)
-    // Its invisible controls leave the keyboard's way; the ball opens it again.
-    if (el.contains(document.activeElement))
-      document.getElementById('playerBtn')?.focus({ preventScroll: true })
+    // Its invisible controls leave the keyboard's way. Where the focus came from may be gone; the ball is always there.
+    for (const to of [opener, document.getElementById('playerBtn')])
+      if (el.contains(document.activeElement)) to?.focus({ preventScroll: true })
     el.inert = true
   }
   if (open || !quiet) setSettings(false)
@@ -52,6 +54,7 @@ export function setPlayerPanel(open: boolean, quiet = false) {
   if (!open || was) return
   layerOpened('playerPanel')
   // Last: to see whether it can have the focus, the browser lays out the page.
+  opener = document.activeElement as HTMLElement | null
   const row = el.querySelector<HTMLElement>('.pl-item[tabindex="0"]')
   // A finger on the ball has focused nothing, and browsers take that for a keyboard.
   const focusVisible = !!document.activeElement?.matches(':focus-visible')

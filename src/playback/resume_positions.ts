@@ -1,4 +1,4 @@
-import { storedJson, storeJson } from '../core/store'
+import { onStoredElsewhere, storedJson, storeJson } from '../core/store'
 import { isRecord } from '../core/text'
 import { onPlayer } from './element'
 import { _plKey, _plSwitching, currentItem, type PlaylistItem } from './list'
@@ -43,7 +43,11 @@ export function _zvPosStore() {
 }
 
 export function startResumePositions() {
-  _zvPosMap = storedJson(KEY, {}, isRecord)
+  const read = () => {
+    _zvPosMap = storedJson(KEY, {}, isRecord)
+  }
+  read()
+  onStoredElsewhere([KEY], read)
   onPlayer('pause', _zvPosStore)
   onPlayer('seeked', _zvPosStore)
   onPlayer('timeupdate', () => {

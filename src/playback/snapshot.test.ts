@@ -8,8 +8,8 @@ import { playerAudio, startElement } from './element'
 import { songChanging } from './events'
 import { _plIdx, _plItems, type PlaylistItem, setItems, setManualPause } from './list'
 import { _plPlay } from './play'
-import { songTime } from './position'
-import { _plRestorePlaybackState, _plSavePlaybackState } from './snapshot'
+import { seekTo, songTime } from './position'
+import { _plRestorePlaybackState, _plSavePlaybackState, startSnapshot } from './snapshot'
 
 const KEY = 'zelvo_playback'
 const song = (name: string): PlaylistItem => {
@@ -48,6 +48,18 @@ test('it plays on when the user wants that', async () => {
   await restored()
   await expect.poll(() => songTime()).toBeGreaterThan(5.1)
   playerAudio.pause()
+})
+
+test('a tab that stood still leaves the record to the one that played', async () => {
+  startSnapshot()
+  save({ name: 'a', position: 5 })
+  await restored()
+  await expect.poll(() => songTime()).toBe(5)
+  save({ name: 'b', position: 9 })
+  dispatchEvent(new Event('beforeunload'))
+  expect(JSON.parse(localStorage[KEY]).name).toBe('b')
+  seekTo(8)
+  await expect.poll(() => JSON.parse(localStorage[KEY]).position).toBe(8)
 })
 
 test('a place beyond the end is the beginning', async () => {

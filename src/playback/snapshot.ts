@@ -74,6 +74,12 @@ export interface PlaybackSnapshot {
 let savedAt = 0
 /** Nothing is written before the old snapshot was read, or the user has started something newer. */
 let mayWrite = false
+/** What the record has of this tab: song and second. */
+let known = ''
+const place = () => {
+  const item = currentItem()
+  return item ? `${_plKey(item)} ${Math.round(songTime())}` : ''
+}
 
 const sizeOf = ({ size, file }: PlaylistItem) => size || file?.size || 0
 
@@ -122,6 +128,7 @@ export function _plPlaybackSnapshot(withList = false): PlaybackSnapshot {
 export function _plSavePlaybackState(force = false, withList = false) {
   if (!mayWrite || (!force && Date.now() - savedAt < EVERY_MS)) return
   savedAt = Date.now()
+  known = place()
   const snapshot = _plPlaybackSnapshot(withList)
   storeJson(KEY, snapshot)
   if (_idb) idbPut('meta', _PLAYBACK_KEY, snapshot).catch(() => {})
@@ -138,11 +145,16 @@ export function startSnapshot() {
   onPlayer('pause', () => _plSavePlaybackState(true, true))
   onPlayer('seeked', () => _plSavePlaybackState(true))
   onPlayer('timeupdate', () => _plSavePlaybackState())
-  pageLeft.on(() => _plSavePlaybackState(true, true))
-  addEventListener('beforeunload', () => _plSavePlaybackState(true, true))
+  pageLeft.on(leave)
+  addEventListener('beforeunload', leave)
   restoring = _plRestorePlaybackState().finally(() => {
     restoring = null
   })
+}
+
+/** A tab that has stood still since leaves the record to the one that has played meanwhile. */
+function leave() {
+  if (place() !== known) _plSavePlaybackState(true, true)
 }
 
 async function newest(): Promise<Partial<PlaybackSnapshot> | null> {
@@ -165,6 +177,7 @@ export async function _plRestorePlaybackState() {
     if (item) await layReady(item, snapshot, givesWay)
   } finally {
     mayWrite = true
+    known = place()
   }
 }
 

@@ -97,6 +97,8 @@ function startFolds(el: HTMLElement) {
     head.onclick = () => {
       const folded = !group.classList.contains('folded')
       fold(folded)
+      // Near the lower edge nothing would seem to happen.
+      if (!folded) group.scrollIntoView({ block: 'nearest', behavior: 'smooth' })
       storeJson(FOLDS, { ...readFolds(), [key]: folded ? 1 : 0 })
     }
   }

@@ -16,7 +16,8 @@ const LABELS: Record<string, string> = {
   acr: '🎵 识别',
   manual_lrclib: '🎵 识别',
 }
-const labelOf = (source: string) => (source.includes('_auto') ? '🔄 自动' : (LABELS[plainSource(source)] ?? '🔍 手动'))
+const labelOf = (source: string) =>
+  source.includes('_auto') ? '🔄 自动' : (LABELS[plainSource(source)] ?? '🔍 手动')
 
 /** Puts lyrics on screen, wherever they come from: the desktop program, a recognition, a search, a stored lock. */
 export function applyLyrics(message: Omit<LyricsMessage, 'type'>) {

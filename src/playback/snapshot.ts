@@ -10,6 +10,7 @@ import { stored, storedJson, storeJson } from '../core/store'
 import { isRecord, leFmt } from '../core/text'
 import { _onlineBaseReady } from '../online/bases'
 import { songUrl } from '../online/channels'
+import { _plOnlineList, _plOnlinePrimeFromCache } from '../online/online_list'
 import { _plIsBigLocal, isBigSong } from '../storage/big_files'
 import { storedFile } from '../storage/hydrate'
 import { _plLibReady } from '../storage/library_ready'
@@ -35,7 +36,7 @@ import { _plPickSrc, chooseStream } from './play'
 import { songLength, songTime } from './position'
 import { playRequest } from './request'
 import { early, setLeftAt } from './resume'
-import { _plCaptureSrc, _plModeUi } from './transport'
+import { _plCaptureSrc, _plModeUi, setSrcKeys } from './transport'
 
 // What plays and where it stands is kept in two places: key-value storage, written at once, and the database, which
 // systems clear less often. The next start brings the newer one back.
@@ -200,6 +201,13 @@ function findSong({ key, name, cur }: Partial<PlaybackSnapshot>): PlaylistItem |
   return item
 }
 
+/** Where only a library's song is on the list, as in cars, it would be followed by itself for ever. */
+function goOnInLibrary(key: string) {
+  _plOnlinePrimeFromCache()
+  const keys = _plOnlineList.map(({ fkey }) => fkey)
+  if (keys.includes(key)) setSrcKeys(keys)
+}
+
 async function layReady(
   item: PlaylistItem,
   { position, playing }: Partial<PlaybackSnapshot>,
@@ -210,6 +218,7 @@ async function layReady(
   setItems(_plItems, _plItems.indexOf(item))
   _plHistSeed(key)
   if (hooks.shownKeys?.()?.includes(key)) _plCaptureSrc()
+  if (_plItems.length === 1) goOnInLibrary(key)
   setLeftAt(item, at)
 
   const ready = await load(item, at, givesWay)

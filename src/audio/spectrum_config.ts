@@ -1,7 +1,7 @@
 import { event } from '../core/events'
 import { _LITE_GFX } from '../core/platform/platform'
 import { setStatus } from '../core/status/status'
-import { store, stored, storedJson, storeJson } from '../core/store'
+import { onStoredElsewhere, store, stored, storedJson, storeJson } from '../core/store'
 import { clamp, isRecord } from '../core/text'
 import { playStateChanged } from '../playback/events'
 import { _plRebuildAnalyser, _rt } from './chain'
@@ -105,15 +105,29 @@ const shapeNow = () => `${_specCfg.shape} ${_specCfg.vizId}`
 let shapeSaved = ''
 
 export function startSpectrumConfig() {
-  Object.assign(_specCfg, _SPEC_DEFAULT, storedJson<Partial<SpectrumConfig>>(KEY, {}, isRecord))
+  load()
   shapeSaved = shapeNow()
-  if (_LITE_GFX && _specCfg.frameRate > 45) _specCfg.frameRate = 45
   dropOldOffset()
   _avOffSec = (_specCfg.avOffMs || 0) / 1000
+  onStoredElsewhere([KEY], followOtherTab)
+}
+function load() {
+  Object.assign(_specCfg, _SPEC_DEFAULT, storedJson<Partial<SpectrumConfig>>(KEY, {}, isRecord))
+  if (_LITE_GFX && _specCfg.frameRate > 45) _specCfg.frameRate = 45
+}
+function followOtherTab() {
+  const before = { ..._specCfg }
+  load()
+  for (const key of Object.keys(_SPEC_DEFAULT) as (keyof SpectrumConfig)[])
+    if (_specCfg[key] !== before[key]) _specApply(key)
+  tellShape()
 }
 
 export function _specSave() {
   storeJson(KEY, _specCfg)
+  tellShape()
+}
+function tellShape() {
   if (shapeSaved === shapeNow()) return
   shapeSaved = shapeNow()
   shapeChanged()

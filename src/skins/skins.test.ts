@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { _avOffSec, _specCfg, shapeChanged, startSpectrumConfig } from '../audio/spectrum_config'
+import { _avOffSec, _specCfg, _specSave, shapeChanged, startSpectrumConfig } from '../audio/spectrum_config'
 import { hooks } from '../core/hooks'
 import { startStatus } from '../core/status/status'
 import { storedJson } from '../core/store'
@@ -75,4 +75,13 @@ test('an old offset is dropped once, and the next play tells', async () => {
   keep('zv_speccfg', { avOffMs: 60 })
   startSpectrumConfig()
   expect(_avOffSec).toBe(0.06)
+})
+
+test('what another tab chose is not undone by the next change here', () => {
+  startSpectrumConfig()
+  keep('zv_speccfg', { shape: 'ring' })
+  dispatchEvent(new StorageEvent('storage', { key: 'zv_speccfg' }))
+  _specCfg.gpu = false
+  _specSave()
+  expect(storedJson('zv_speccfg', {})).toMatchObject({ shape: 'ring', gpu: false })
 })

@@ -47,7 +47,7 @@ async function load(src: string, name: string) {
     () => null,
   )
   if (loading === name) loading = ''
-  if (sampled && wanted === name) points = sampled
+  if (sampled?.length && wanted === name) points = sampled
 }
 
 const even = (channel: number) => Math.round(channel / 15) * 15

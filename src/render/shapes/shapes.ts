@@ -20,7 +20,7 @@ import { currentWave, type Wave } from './wave'
 
 declare module '../../core/hooks' {
   interface Hooks {
-    /** Draws the scene of the shape "custom". */
+    /** Draws the scene of the shape "custom". Without it, the mirror wave is drawn. */
     drawCustom(): void
   }
 }
@@ -44,7 +44,7 @@ const SHAPES = new Map<string, (wave: Wave) => void>([
 /** The only way to a shape: draws the chosen one on the current surface, in that surface's size. */
 export function drawShape() {
   if (_fxDrawFrame()) return
-  if (_specCfg.shape === 'custom') return hooks.drawCustom?.()
+  if (_specCfg.shape === 'custom' && hooks.drawCustom) return hooks.drawCustom()
   if (!_spectrumOn) return
   ctx.shadowBlur = 0
   ctx.shadowColor = 'transparent'

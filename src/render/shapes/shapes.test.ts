@@ -58,6 +58,17 @@ test.each([..._SPEC_MOD_FORMS_BUILTIN.map(({ v }) => v), 'gone'])(
   },
 )
 
+test.each(['neon-ring', 'tunnel'])('%s: turns evenly after days, too', (v) => {
+  const arc = vi.spyOn(CanvasRenderingContext2D.prototype, 'arc')
+  const ellipse = vi.spyOn(CanvasRenderingContext2D.prototype, 'ellipse')
+  clock = 7 * 86_400_000
+  _specCfg.shape = v
+  frames(2)
+  const angles = [...arc.mock.calls.map((call) => call[3]), ...ellipse.mock.calls.map((call) => call[4])]
+  // Browsers keep them in single precision.
+  expect(Math.max(...angles.map((angle) => Math.abs(angle - Math.fround(angle))))).toBeLessThan(1e-5)
+})
+
 test('what was bright fades away wholly', () => {
   frames(20)
   expect(brightest(glow)).toBeGreaterThan(100)

@@ -3,7 +3,7 @@ import { _specCfg } from '../../audio/spectrum_config'
 import { H, W } from '../../core/layout/layout'
 import { hsla } from '../../core/text'
 import { ctx } from '../loop'
-import { bandAt, glowDisc, line, oncePerFrame, TURN, type Wave } from './wave'
+import { bandAt, glowDisc, lessTurns, line, oncePerFrame, TURN, type Wave } from './wave'
 
 const RINGS = 22
 const STREAKS = 26
@@ -31,7 +31,7 @@ export function drawTunnel({ cx, cy, size, hue: base, span, bass, gate, sec }: W
     const alpha = Math.sin(p * Math.PI) * (0.16 + 0.62 * gate)
     if (alpha < 0.015) continue
     const r = 12 + p ** 2.2 * far
-    const tilt = (0.5 * p + 0.1 * sec) * (i % 2 ? 1 : -1)
+    const tilt = lessTurns(0.5 * p + 0.1 * sec) * (i % 2 ? 1 : -1)
     ctx.lineWidth = Math.max(0.9, (0.8 + 3.4 * p) * thick)
     ctx.strokeStyle = hsla(base + p * span, 100, 52 + 30 * p, alpha)
     ctx.beginPath()

@@ -112,9 +112,12 @@ export function line(x0: number, y0: number, x1: number, y1: number) {
   ctx.lineTo(x1, y1)
   ctx.stroke()
 }
+/** Browsers round angles to single precision: one that has grown for days would jump. */
+export const lessTurns = (angle: number) => angle % TURN
 export function strokeArc(x: number, y: number, r: number, from = 0, to = TURN) {
+  const start = lessTurns(from)
   ctx.beginPath()
-  ctx.arc(x, y, r, from, to)
+  ctx.arc(x, y, r, start, start + to - from)
   ctx.stroke()
 }
 export function disc(x: number, y: number, r: number) {

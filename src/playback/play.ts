@@ -238,7 +238,8 @@ function start(idx: number, item: PlaylistItem, request: PlayRequest) {
   if (ONLY_STREAMS && item._bigFail && _plIsBigLocal(item))
     return refuse('⚠️ 这首歌较大且不是 MP3：iPhone 上暂不支持本地播放（可点「⬆️ 上传」传到曲库后在线听）')
 
-  let at = request.at ?? 0
+  let at = request.at ?? item._brokeOffAt ?? 0
+  delete item._brokeOffAt
   if (inPieces) {
     item._segIdx = _plBigSegOfTime(item, at)
     at = Math.max(0, at - _plBigSegStartTime(item, item._segIdx))

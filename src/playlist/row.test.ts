@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { setItems } from '../playback/list'
 import { _dlCacheMap, _dlProg, _plCaching, _plDlFail, _plDlRetry } from '../storage/download_state'
 import { setQuery } from './list_state'
 import { _plCoverIdx, _plExtOf, _plHi, _plInitial, _plSizeEl } from './row'
@@ -51,4 +52,8 @@ test("a library's song tells of its download, the latest news first", () => {
   seen.push(end())
   expect(seen).toEqual(['⬇ 20.0M', '✓ 已下载', '↻ 重试 2/4', '⚠ 重试', '⬇ 42%'])
   expect(_plSizeEl({ ...song, size: 0 }, true)).toBeNull()
+
+  const other = { ...song, name: 't', fkey: `t|${song.size}` }
+  setItems([{ name: 't', size: song.size, idbKey: other.fkey }], 0)
+  expect(_plSizeEl(other, true)?.textContent).toBe('✓ 已下载')
 })

@@ -5,10 +5,11 @@ import { _plCloudDownload } from '../online/online_play'
 import { _libById, _libDispName, LIB_ACTIVE } from '../online/registry'
 import type { OnlineItem } from '../online/rows'
 import { __zvDur } from '../playback/durations'
-import { _plKey, type PlaylistItem } from '../playback/list'
+import { _plItems, _plKey, type PlaylistItem } from '../playback/list'
 import { _zvArtist, _zvTitle } from '../playback/tags'
 import { _PL_RETRY_MAX } from '../storage/download_cache'
 import { _dlCacheMap, _dlProg, _plCaching, _plDlFail, _plDlRetry } from '../storage/download_state'
+import { isWholeHere } from '../storage/hydrate'
 import { _plQuery } from './list_state'
 
 // The pieces of a song's row. None of them keeps anything.
@@ -126,6 +127,10 @@ export function _plSizeEl(item: Song, isCloud: boolean) {
   return el
 }
 
+/** Small downloads lie among the imported songs, and only their entry tells of them after a restart. */
+const isHere = ({ name }: OnlineItem, key: string) =>
+  _plItems.some((own) => own.name === name && _plKey(own) === key && isWholeHere(own))
+
 function downloadCell(el: HTMLElement, item: OnlineItem, key: string, size: string) {
   const button = (look: string, text: string, title: string) => {
     el.classList.add(look)
@@ -144,7 +149,7 @@ function downloadCell(el: HTMLElement, item: OnlineItem, key: string, size: stri
     button('pl-size-dl', `⬇ ${Math.round((_dlProg.get(key) ?? 0) * 100)}%`, '正在下载到本机')
   else if (failed) button('pl-size-fail', '⚠ 重试', `${failed}（点这里再试一次）`)
   else if (retry) button('pl-size-dl', `↻ 重试 ${retry}/${_PL_RETRY_MAX}`, '马上自动再试')
-  else if (_dlCacheMap.get(key)?.status === 'full') el.textContent = '✓ 已下载'
+  else if (_dlCacheMap.get(key)?.status === 'full' || isHere(item, key)) el.textContent = '✓ 已下载'
   else if (size) button('pl-size-dl', `⬇ ${size}`, '点这里下载到本机（下好之后离线也能听）')
   else return null
   return el

@@ -129,13 +129,14 @@ async function download(d: Download) {
 
   const before = await storedBytes(d)
   if (before) _dlBytes.set(key, before)
-  if (size && before >= size - SPARE) return finish(d, before)
   const from = Math.floor(before / _PL_SEG) * _PL_SEG
   if (d.isRow && d.manual) {
-    // The player may keep the line for long: the row tells at once that the song is on its way.
+    // The player may keep the line for long, and joining a big song takes its time: the row tells at once that the
+    // song is on its way.
     _dlProg.set(key, size ? from / size : 0)
     listChanged()
   }
+  if (size && before >= size - SPARE) return finish(d, before)
   const done = await fetchChunks(d, from)
   if (done === null) return
   if (!done) {
@@ -274,10 +275,17 @@ function whyHttp(status: number) {
 async function finish(d: Download, done: number) {
   const { key, name, size, oid, lib } = d
   const { signal } = d.end
-  let file = _opfReady() ? await _opfWriteAll(key, name, size, oid, lib) : null
+  let noRoom: unknown
+  let file = !_opfReady()
+    ? null
+    : await _opfWriteAll(key, name, size, oid, lib).catch((error) => {
+        noRoom = error
+        return null
+      })
   const inStore = !!file
   if (!file) {
     if (tooBigToJoin(done)) {
+      if (noRoom) throw noRoom
       _dlProg.delete(key)
       return setStatus('⚠ 大歌分块已缓存，但手机端合成会闪退：未写入完整歌曲（在线播放不受影响）')
     }

@@ -150,7 +150,8 @@ export async function _opfStoreLocalFile(
   }
 }
 
-/** Copies a finished download from its chunks; the stored file, or null when it is not whole. */
+/** Copies a finished download from its chunks; the stored file, or null when it is not whole. Throws when there is no
+ *  room for both. */
 export async function _opfWriteAll(
   key: string,
   name: string,
@@ -174,7 +175,8 @@ export async function _opfWriteAll(
     if (!file) return null
     await remember(key, name, file.size, oid, lib)
     return file
-  } catch {
+  } catch (error) {
+    if ((error as Error).name === 'QuotaExceededError') throw error
     return null
   }
 }

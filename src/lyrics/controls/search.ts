@@ -21,14 +21,18 @@ export function _setSearchHint(title = '') {
   if (input) input.placeholder = title || HINT
 }
 
-function doSearch() {
+/** Typed, but not looked for yet: a song that ends meanwhile doesn't take it from under the user's fingers. */
+let draft = false
+
+async function doSearch() {
   const query = field()?.value.trim() || _recogHint
-  if (query) searchLyrics(query)
-  else setStatus('⚠ 请先输入歌名、歌手，或一句歌词')
+  if (!query) return setStatus('⚠ 请先输入歌名、歌手，或一句歌词')
+  draft = false
+  if ((await searchLyrics(query)) === 'login-needed') draft = true
 }
 
-export function searchLyrics(query: string) {
-  if (!hasLink()) return void cloudSearch(query)
+export async function searchLyrics(query: string) {
+  if (!hasLink()) return cloudSearch(query)
   if (!sendToLink({ type: 'lookup_lyrics', query })) return setStatus('⚠ 未连上音频服务')
   setStatus(`🔍 正在搜索: ${query}`)
   if (features.source !== 'player') return
@@ -41,8 +45,11 @@ export function searchLyrics(query: string) {
 export function startSearch() {
   const input = field()
   const empty = () => {
-    if (input) input.value = ''
+    if (input && !draft) input.value = ''
   }
+  input?.addEventListener('input', () => {
+    draft = input.value !== ''
+  })
   _imeBind(input)
   input?.addEventListener('keydown', (e) => {
     if (e.key !== 'Enter' || _imeBusyNow(input, e)) return

@@ -20,10 +20,37 @@ function _plRovingSync() {
   }
 }
 
+const DOWNLOAD = '.pl-size[role=button]'
+
+/** Remote controls reach a song's download with the key to the right of its row. */
+function onDownloadKey(e: KeyboardEvent, el: HTMLElement) {
+  const row = el.closest<HTMLElement>('.pl-item')
+  const download = row?.querySelector<HTMLElement>(DOWNLOAD)
+  if (!row || !download) return false
+  if (el === row) {
+    if (e.key !== 'ArrowRight') return false
+    download.tabIndex = -1
+    download.focus({ preventScroll: true })
+    return true
+  }
+  // Its look changes while it loads: the row keeps the focus.
+  row.focus({ preventScroll: true })
+  if (e.key === 'Enter') download.click()
+  return e.key === 'Enter' || e.key === 'ArrowLeft'
+}
+
 function onKey(e: KeyboardEvent) {
   const list = listEl()
-  const el = e.target as HTMLElement
-  if (e.ctrlKey || e.metaKey || e.altKey || !(el === list || el.matches('.pl-item'))) return
+  let el = e.target as HTMLElement
+  if (e.defaultPrevented || e.ctrlKey || e.metaKey || e.altKey) return
+  if (platformName === 'tv' && /^Arrow|^Enter$/.test(e.key)) {
+    if (onDownloadKey(e, el)) {
+      e.preventDefault()
+      return e.stopPropagation()
+    }
+    el = el.closest<HTMLElement>('.pl-item') ?? el
+  }
+  if (!(el === list || el.matches('.pl-item'))) return
   // A row that was scrolled out of the page has left the focus to the list.
   const at = listRows.rowOf(el)?.index ?? _plCurKeys.indexOf(_plKbKey)
   const last = _plCurKeys.length - 1

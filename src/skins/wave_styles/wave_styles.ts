@@ -59,6 +59,13 @@ const LOOKS: Record<string, readonly [about: string, icon: string]> = {
   ],
 }
 
+declare global {
+  interface Window {
+    /** For automation. */
+    __zvWavePanel: { open(): void; close(): void; refresh(): void }
+  }
+}
+
 /** Shows the style in force and whether the wave is on. */
 export function _renderWaveStyleGrid() {
   const form = _specModCurrentForm()
@@ -139,6 +146,7 @@ export function startWaveStyles() {
   })
   part('#waveClose').onclick = close
   part('#waveOnBtn').onclick = _plToggleSpectrum
+  window.__zvWavePanel = { open, close, refresh: _renderWaveStyleGrid }
   addLayer('wavePanel', { back: close, escape: close, page: true })
   shapeChanged.on(_renderWaveStyleGrid)
   spectrumPainted.on(_renderWaveStyleGrid)

@@ -1,5 +1,5 @@
 import { event } from '../events'
-import { _isRot90, isLandscape, pageScale, pageSize } from '../page'
+import { _isRot90, isLandscape, pageSize } from '../page'
 import { _isIOS, _LITE_GFX, _TOUCH_DEV, isStandalone } from '../platform/platform'
 import { _runLog } from '../runlog/runlog'
 
@@ -82,13 +82,10 @@ const upright = () => !_isRot90() && !isLandscape()
 const inStrip = () => (wants.specStrip || wants.lvStrip) && upright()
 
 export function resize() {
-  const scale = pageScale()
-  document.documentElement.classList.toggle('zv-far', scale > 1)
-  document.documentElement.style.setProperty('--page-scale', String(scale))
   const small = inStrip()
   _applyPanelTop()
   const homeScreen = _isIOS && isStandalone && !_isRot90()
-  const probe = Math.round((document.getElementById('vphProbe')?.getBoundingClientRect().height ?? 0) / scale)
+  const probe = Math.round(document.getElementById('vphProbe')?.getBoundingClientRect().height ?? 0)
   const page = pageSize()
   W = page.w
   H = small ? stripHeight() : _isRot90() ? page.h : Math.max(page.h, probe, homeScreen ? screenHeight() : 0)
@@ -97,7 +94,7 @@ export function resize() {
 
   const budget = _LITE_GFX ? 1_400_000 : 2_200_000
   const cap = Math.min(_LITE_GFX ? 1.25 : _TOUCH_DEV ? 2 : 2.5, Math.sqrt(budget / (W * H)))
-  DPR = Math.max(1, Math.min((devicePixelRatio || 1) * scale, cap))
+  DPR = Math.max(1, Math.min(devicePixelRatio || 1, cap))
 
   const resized = fit(stars, W, H, DPR)
   if (foreground) fit(foreground, W, H, DPR)

@@ -16,6 +16,9 @@ const SAFETY_MS = 3000
 
 /** The player's volume, 0 to 1. */
 export let _zvVolume = 1
+/** What the user last heard: it comes back when the sound is switched on again. */
+let audible = 1
+export const isMuted = () => _zvVolume <= 0.001
 /** Each gain belongs to one context; another context gets another gain. */
 export let _volGain: GainNode | null = null
 let _mainGain: GainNode | null = null
@@ -88,6 +91,7 @@ export function _applyVolume() {
 /** `save` for what the user chose; without it the volume holds for this page only. */
 export function _setVolume(v: number, save: boolean) {
   if (!Number.isFinite(v)) return
+  if (save && !isMuted()) audible = _zvVolume
   _zvVolume = clamp(v, 0, 1)
   if (save) {
     store(KEY, String(_zvVolume))
@@ -95,6 +99,8 @@ export function _setVolume(v: number, save: boolean) {
   }
   _applyVolume()
 }
+
+export const toggleMute = () => _setVolume(isMuted() ? audible : 0, true)
 
 /** Fades the song out that another one is to replace. True when it does: then switch 185 ms later. */
 export function _zvFadeOutNow(): boolean {

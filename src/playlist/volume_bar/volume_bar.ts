@@ -1,8 +1,5 @@
-import { _setVolume, _zvVolume, volumeChanged } from '../../audio/output'
+import { _setVolume, _zvVolume, isMuted, toggleMute, volumeChanged } from '../../audio/output'
 import { setText } from '../../core/controls'
-import { clamp } from '../../core/text'
-
-const AUDIBLE = 0.001
 
 /** The volume row of the player's panel: the slider `ppVol`, its value `ppVolVal`, the mute button `ppVolIcon`. */
 export function startVolumeBar() {
@@ -10,29 +7,17 @@ export function startVolumeBar() {
   if (!slider) return
   const value = document.getElementById('ppVolVal')
   const mute = document.getElementById('ppVolIcon')
-  /** What the mute button brings back. */
-  let audible = _zvVolume || 1
-
-  const set = (volume: number) => {
-    _setVolume(volume, true)
-    if (_zvVolume > AUDIBLE) audible = _zvVolume
-  }
   const paint = () => {
     const percent = Math.round(_zvVolume * 100)
     if (Math.round(slider.valueAsNumber) !== percent) slider.value = String(percent)
     slider.style.setProperty('--p', String(percent))
     setText(value, `${percent}%`)
-    mute?.classList.toggle('muted', _zvVolume <= AUDIBLE)
-    mute?.setAttribute('aria-pressed', String(_zvVolume <= AUDIBLE))
+    mute?.classList.toggle('muted', isMuted())
+    mute?.setAttribute('aria-pressed', String(isMuted()))
   }
 
-  slider.addEventListener('input', () => set(slider.valueAsNumber / 100))
-  mute?.addEventListener('click', () => {
-    if (_zvVolume > AUDIBLE) {
-      audible = _zvVolume
-      set(0)
-    } else set(audible)
-  })
+  slider.addEventListener('input', () => _setVolume(slider.valueAsNumber / 100, true))
+  mute?.addEventListener('click', toggleMute)
   slider.addEventListener(
     'wheel',
     (e) => {
@@ -41,7 +26,7 @@ export function startVolumeBar() {
       const step = e.shiftKey ? 10 : 2
       // With Shift, browsers report the same turn as a horizontal one.
       const turn = e.deltaY || (e.shiftKey ? e.deltaX : 0)
-      set(clamp(Math.round(slider.valueAsNumber) + (turn < 0 ? step : -step), 0, 100) / 100)
+      _setVolume((Math.round(slider.valueAsNumber) + (turn < 0 ? step : -step)) / 100, true)
     },
     { passive: false },
   )

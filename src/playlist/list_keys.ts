@@ -1,4 +1,4 @@
-import { platformName } from '../core/platform/platform'
+import { hasRemote } from '../core/platform/platform'
 import { clamp } from '../core/text'
 import { _plCurKeys } from './list_state'
 import { listDrawn, listEl, listRows } from './render'
@@ -57,7 +57,7 @@ function onKey(e: KeyboardEvent) {
   const to = { ArrowUp: at - 1, ArrowDown: at + 1, Home: 0, End: last, Enter: at }[e.key]
   if (to === undefined || last < 0) return
   // A remote control has no other keys to leave the list.
-  if (platformName === 'tv' && to !== clamp(to, 0, last)) return
+  if (hasRemote && to !== clamp(to, 0, last)) return
   e.preventDefault()
   e.stopPropagation()
   const row = listRows.reveal(clamp(to, 0, last))

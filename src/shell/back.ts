@@ -16,9 +16,8 @@ declare module '../core/hooks' {
 }
 declare global {
   interface Window {
-    /** For the back keys of the shells: closes one layer, and tells whether there was one. The song list, whose swipes
-     *  mean its tabs, counts here too. */
-    _gbStepBack?: typeof _gbStepBack
+    /** For the back keys of the shells. */
+    _gbStepBack?: typeof stepBackByKey
   }
 }
 
@@ -34,6 +33,10 @@ export function _gbStepBack(fromX?: number): boolean {
   if (top) askLayer(top, 'back', fromX)
   return !!top
 }
+
+/** The same for back keys: the song list, whose swipes mean its tabs, counts too. */
+export const stepBackByKey = (fromX?: number) =>
+  _gbStepBack(fromX) || (layerOpen('playerPanel') && askLayer('playerPanel', 'escape'))
 
 interface Swipe {
   /** The finger that began it. Others that join in change nothing. */
@@ -148,8 +151,7 @@ function _swipeOpenMove(e: TouchEvent) {
 export function startBack() {
   addLayer('dialog', { isOpen: () => !!_zvDialogEl, back: _dialogClose })
   addLayer('zv-picker', { isOpen: () => !!document.getElementById('zv-picker'), back: _pickerClose })
-  window._gbStepBack = (fromX) =>
-    _gbStepBack(fromX) || (layerOpen('playerPanel') && askLayer('playerPanel', 'escape'))
+  window._gbStepBack = stepBackByKey
 
   const on = (type: 'touchstart' | 'touchmove' | 'touchend' | 'touchcancel', run: (e: TouchEvent) => void) =>
     document.addEventListener(type, run, { passive: true })

@@ -1,5 +1,6 @@
-import { _isAndroid, platformName } from '../core/platform/platform'
+import { _isAndroid, hasRemote } from '../core/platform/platform'
 import { setStatus } from '../core/status/status'
+import { stepBackByKey } from './back'
 
 // The back key of televisions, cars and Android browsers goes one step back in the page's history, and would leave the
 // player in the middle of a song. So the history holds one more entry, the guard:
@@ -19,14 +20,14 @@ function guard() {
 }
 
 export function startBackKey() {
-  if (platformName !== 'tv' && !_isAndroid) return
+  if (!hasRemote && !_isAndroid) return
   let again = 0
   // Browsers pass over entries that were made before the user did anything.
   for (const type of ['keydown', 'click'])
     document.addEventListener(type, () => again || guard(), { capture: true, passive: true })
   addEventListener('popstate', () => {
     if (guarded()) return
-    if (window._gbStepBack?.()) return guard()
+    if (stepBackByKey()) return guard()
     setStatus('再按一次返回键退出')
     clearTimeout(again)
     again = window.setTimeout(() => {
@@ -36,6 +37,6 @@ export function startBackKey() {
   })
   addEventListener('keydown', (e) => {
     if (!BACK_KEYS.includes(e.key) && !BACK_CODES.includes(e.keyCode)) return
-    if (e.repeat || window._gbStepBack?.()) e.preventDefault()
+    if (e.repeat || stepBackByKey()) e.preventDefault()
   })
 }

@@ -1,4 +1,5 @@
 import { askLayer, inLayer, layerOpen, openLayers } from '../core/layers'
+import { hasRemote } from '../core/platform/platform'
 import { setSettings, settingsOpen } from './settings/settings'
 
 // The picture has the screen to itself:
@@ -19,14 +20,12 @@ declare global {
 }
 
 const _IMM_IDLE_MS = 10_000
-const HIDE_MS = 3000
 /** A finger that lands beside the hidden gear means the gear. */
 const NEAR = 8
 /** A hand that leaves the mouse after it entered the mode does not end it. */
 const LET_GO_MS = 1500
 
 let _immIdleTimer = 0
-let _showBtnTimer = 0
 let _immKeepUntil = 0
 let entered = 0
 
@@ -37,7 +36,7 @@ export const _immBusy = () => openLayers().some((id) => id !== 'lyricsAllPanel')
 
 /** `force` closes what is open first; without it a busy screen stays as it is. */
 export function _immEnter(force = false) {
-  if (document.documentElement.classList.contains('zv-tv')) return
+  if (hasRemote) return
   if (force) {
     if (layerOpen('playerPanel')) askLayer('playerPanel', 'giveWay')
     if (settingsOpen()) setSettings(false)
@@ -59,27 +58,15 @@ export const _immHold = (ms?: number) => {
 
 const wakes = (e?: Event) => !e?.__zvKeepImmersive && performance.now() >= _immKeepUntil
 
-/** The user is there: shows the controls, and hides them again unless they are in use. */
+/** The user is there: shows the controls. */
 export function nudgeImmersive(e?: Event) {
   if (wakes(e)) _immWake()
   _immKick()
-  autoHide(false)
-  clearTimeout(_showBtnTimer)
-  _showBtnTimer = window.setTimeout(() => {
-    // The mini bar is always open, and what it belongs to stays with it.
-    const inUse = document.getElementById('miniBar') || layerOpen('playerPanel') || settingsOpen()
-    if (!inUse) autoHide(true)
-  }, HIDE_MS)
-}
-
-function autoHide(on: boolean) {
-  for (const id of ['playerBtn', 'ui', 'milkLikeBar'])
-    document.getElementById(id)?.classList.toggle('auto-hide', on)
 }
 
 /** A tap where the hidden gear lies shows the controls and opens the settings at once. */
 function _onWakeClick(e: MouseEvent) {
-  const hidden = document.getElementById('ui')?.classList.contains('auto-hide') || (isImmersive() && wakes(e))
+  const hidden = isImmersive() && wakes(e)
   nudgeImmersive(e)
   if (!hidden || inLayer(e) || !nearGear(e)) return
   e.__zvKeepPanels = true

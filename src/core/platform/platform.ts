@@ -31,6 +31,8 @@ export const _isIOS = record.name === 'ios'
 export const _isAndroid = record.isAndroid
 export const _CAR_MODE = record.isCar
 export const _TV_MODE = record.name === 'tv' && !record.isCar
+/** Televisions and cars: the direction keys move the focus, and nobody can tap the picture. */
+export const hasRemote = record.name === 'tv'
 export const inDesktopShell = inPage && !!window.ZV_PC
 export const inPhoneApp = /ZelvoriDJ/i.test(nav.userAgent)
 /** The phone, car and television apps, which carry their own copy of the page. */
@@ -55,7 +57,7 @@ export function startPlatform() {
   const set = (name: string, on: boolean) => document.documentElement.classList.toggle(name, on)
   set('zv-touch', _TOUCH_DEV)
   set('zv-lite', _LITE_GFX)
-  set('zv-tv', platformName === 'tv')
+  set('zv-tv', hasRemote)
   set('plat-pc', (platformName === 'pc' && !_CAR_MODE) || inDesktopShell)
   set('zv-pc', inDesktopShell)
   set('zv-phone', !inDesktopShell && (_isAndroid || _isIOS))

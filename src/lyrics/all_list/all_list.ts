@@ -1,7 +1,7 @@
 import { addLayer, askLayer, layerOpen, layerOpened } from '../../core/layers'
 import { copyOf, part } from '../../core/markup'
 import { pageSize } from '../../core/page'
-import { platformName } from '../../core/platform/platform'
+import { hasRemote } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { clamp, fmtTime } from '../../core/text'
 import { currentItem } from '../../playback/list'
@@ -83,7 +83,7 @@ function onKey(e: KeyboardEvent) {
   const to = { ArrowUp: at - 1, ArrowDown: at + 1, Home: 0, End: last }[e.key]
   if (to === undefined) return
   // A remote control has no other keys to leave the list.
-  if (platformName === 'tv' && to !== clamp(to, 0, last)) return
+  if (hasRemote && to !== clamp(to, 0, last)) return
   e.preventDefault()
   const next = rowAt(clamp(to, 0, last))
   setStop(next)

@@ -2,6 +2,7 @@ import { _hapt } from '../../core/haptics'
 import { hooks } from '../../core/hooks'
 import { part } from '../../core/markup'
 import { _rotXY } from '../../core/page'
+import { hasRemote } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { clamp } from '../../core/text'
 import { _plItems } from '../../playback/list'
@@ -196,8 +197,8 @@ export function startStrip(open: () => void) {
   })
   strip.addEventListener('keydown', (e) => {
     const dir = { ArrowLeft: -1, ArrowRight: 1 }[e.key] as Dir | undefined
-    // Remote controls and cars move the focus with them.
-    if (!dir || e.ctrlKey || e.metaKey || e.altKey || document.documentElement.matches('.zv-tv')) return
+    // Remote controls move the focus with them.
+    if (!dir || e.ctrlKey || e.metaKey || e.altKey || hasRemote) return
     e.preventDefault()
     if (_plItems.length) play(dir)
   })

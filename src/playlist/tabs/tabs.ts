@@ -1,4 +1,4 @@
-import { platformName } from '../../core/platform/platform'
+import { hasRemote } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { _plOnlineFetch } from '../../online/online_list'
 import { _plSelMode, _plTab, setSelMode, setTab, TABS, type Tab } from '../list_state'
@@ -58,7 +58,7 @@ export function startTabs() {
       const dir = { ArrowLeft: -1, ArrowRight: 1 }[e.key]
       if (!dir || e.ctrlKey || e.metaKey || e.altKey) return
       // A remote control goes on to what stands beside the tabs.
-      if (platformName === 'tv' && button === buttons().at(dir > 0 ? -1 : 0)) return
+      if (hasRemote && button === buttons().at(dir > 0 ? -1 : 0)) return
       e.preventDefault()
       e.stopPropagation()
       showTab(neighbourTab(dir))

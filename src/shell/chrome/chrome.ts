@@ -1,4 +1,4 @@
-import { _CAR_MODE } from '../../core/platform/platform'
+import { _CAR_MODE, hasRemote } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { store, stored } from '../../core/store'
 
@@ -10,10 +10,9 @@ function startHint() {
   if (!hint) return
   if (stored(SEEN) === '1') return hint.remove()
   store(SEEN, '1')
-  const onTv = document.documentElement.classList.contains('zv-tv')
-  if (onTv) hint.textContent = `遥控器方向键移动 · OK 键确认 · 设置是${_CAR_MODE ? '左' : '右'}上角齿轮`
+  if (hasRemote) hint.textContent = `遥控器方向键移动 · OK 键确认 · 设置是${_CAR_MODE ? '左' : '右'}上角齿轮`
   const hide = () => hint.classList.add('hide')
-  setTimeout(hide, onTv ? 7000 : 6500)
+  setTimeout(hide, hasRemote ? 7000 : 6500)
   document.getElementById('c')?.addEventListener('click', hide, { once: true })
 }
 

@@ -53,7 +53,7 @@ export function makeDrawer(el: HTMLElement, onClosed: () => void = () => {}): Dr
       if (!el.contains(before)) el.focus({ preventScroll: true })
     },
     close(fromX) {
-      if (!el.classList.contains('show')) return
+      if (!el.matches('.show:not(.closing)')) return
       // A field that kept the focus would keep the phone's keyboard up.
       if (el.contains(document.activeElement)) (document.activeElement as HTMLElement).blur()
       _panelAnim()

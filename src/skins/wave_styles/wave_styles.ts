@@ -5,7 +5,7 @@ import { paintSwitch, setText } from '../../core/controls'
 import { addLayer, layerOpened } from '../../core/layers'
 import { _setSpecStrip } from '../../core/layout/layout'
 import { copyOf, part } from '../../core/markup'
-import { platformName } from '../../core/platform/platform'
+import { hasRemote } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { _SPEC_MOD_FORMS_BUILTIN, _specFormApply, _specModCurrentForm } from '../spectrum_forms'
 
@@ -130,7 +130,7 @@ function onKey(e: KeyboardEvent) {
   if (at < 0 || to === undefined) return
   const next = all[to]
   // A remote control has no other keys to leave the cards.
-  if (!next && platformName === 'tv') return
+  if (!next && hasRemote) return
   e.preventDefault()
   next?.focus()
 }

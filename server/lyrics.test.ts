@@ -41,7 +41,7 @@ function melody(seed: number, from: number, to: number, loudness = 0.5) {
 async function spectrumOf({ ask }: Instance, name: string) {
   const { items = [] } = (await ask<OnlineListReply>('/api/online/list')).value
   const path = `/api/online/spectrum?acc=singer&id=${items.find((item) => item.name === name)?.id}`
-  await expect.poll(async () => (await ask(`${path}&meta=1`)).status, { timeout: 15_000 }).toBe(200)
+  await expect.poll(async () => (await ask(`${path}&meta=1`)).status).toBe(200)
   return path
 }
 

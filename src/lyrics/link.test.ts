@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { features, setFrame, setSource } from '../audio/features'
 import { startStatus } from '../core/status/status'
 import { startElement } from '../playback/element'
@@ -18,6 +18,7 @@ const notice = () => document.getElementById('lyricsEmptyTip')
 const lyric = { type: 'lyrics', source: 'netease', title: '晴天', artist: '林间', lrc: '[00:01]a\n[00:05]b' }
 
 beforeEach(() => {
+  vi.spyOn(performance, 'now').mockReturnValue(5000)
   startStatus()
   startElement()
   setSource('system')
@@ -38,10 +39,10 @@ test('frames fill the picture beside the computer’s own sound only, but always
 test('lyrics come on screen, at the second that they say or at the server’s', () => {
   hear({ type: 'frame', at: 3 })
   hear({ ...lyric, audio_offset_sec: 42 })
-  expect(currentSongSec()).toBeCloseTo(42, 1)
+  expect(currentSongSec()).toBe(42)
   expect(status()).toBe('☁ 网易云: 晴天 - 林间 (2 行同步歌词)')
   hear(lyric)
-  expect(currentSongSec()).toBeCloseTo(3, 1)
+  expect(currentSongSec()).toBe(3)
   hear({ ...lyric, lrc: 'one\n\n two ' })
   expect(lyrics.lines).toEqual([
     { time: 0, text: 'one' },

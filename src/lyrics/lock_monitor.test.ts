@@ -1,4 +1,4 @@
-import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { tone } from '../../test/tone'
 import { setSource } from '../audio/features'
 import { startApiBase } from '../core/server/api_base'
@@ -37,6 +37,13 @@ const seg = (start: number, end: number, title: string, alignOffsetSec = 0): Loc
   alignOffsetSec,
 })
 const status = () => document.getElementById('status')?.textContent
+/** Seconds that the lyric is ahead of the song. Both are asked at the same moment. */
+function ahead() {
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now())
+  const sec = currentSongSec() - songSec()
+  clock.mockRestore()
+  return sec
+}
 
 beforeAll(() => {
   startApiBase()
@@ -63,12 +70,12 @@ test('a locked stretch brings its lyric, which goes on when the stretch is left'
   await play(20)
   await expect.poll(() => lyrics.title).toBe('a')
   expect([lyrics.source, status()]).toEqual(['netease_locked', '🔒 已自动加载锁定歌词：a'])
-  expect(currentSongSec() - songSec()).toBeCloseTo(-8.5, 1)
+  expect(ahead()).toBeCloseTo(-8.5, 1)
   seekTo(50)
   await expect.poll(() => lyrics.title).toBe('b')
   seekTo(100)
   await expect.poll(() => _plLockActive).toBeNull()
-  expect(currentSongSec() - songSec()).toBeCloseTo(-40, 1)
+  expect(ahead()).toBeCloseTo(-40, 1)
 })
 
 test('a picked version holds until it has played out; then the lock is back', async () => {
@@ -87,7 +94,7 @@ test('a picked version holds until it has played out; then the lock is back', as
   setMatch({ token: '', cands: [version], selCid: null, songTitle: '', songArtist: '' })
   _plPlaySearch(version)
   expect([lyrics.title, status()]).toEqual(['other', '🎵 已切换播放：other（播完后自动接下一篇锁定歌词）'])
-  expect(currentSongSec() - songSec()).toBeCloseTo(0, 1)
+  expect(ahead()).toBeCloseTo(0, 1)
   seekTo(90)
   await expect.poll(currentSongSec).toBeGreaterThan(90.5)
   expect(lyrics.title).toBe('other')
@@ -110,15 +117,15 @@ test('the lyric on screen is locked once, where it stands, with the correction b
     userOffsetSec: -3.5,
   })
   setLyricSec(60)
-  const before = currentSongSec() - songSec()
+  const before = ahead()
   _onLockLyricsClick()
   _onLockLyricsClick()
   expect(_plCurLocks()?.segments.length).toBe(1)
-  expect(currentSongSec() - songSec()).toBeCloseTo(before, 2)
+  expect(ahead()).toBeCloseTo(before, 2)
   // The monitor puts the same lyric at the same place.
   setLockActive(null)
   await expect.poll(() => lyrics.source).toBe('locked_locked')
-  expect(currentSongSec() - songSec()).toBeCloseTo(before, 2)
+  expect(ahead()).toBeCloseTo(before, 2)
 })
 
 test('outside of its stretches a locked song shows what was locked last', async () => {
@@ -127,7 +134,7 @@ test('outside of its stretches a locked song shows what was locked last', async 
   _plCurLrcs.set(_plKey(item), snapshot)
   await play(30)
   await expect.poll(() => lyrics.title).toBe('stored')
-  expect(currentSongSec() - songSec()).toBeCloseTo(0, 1)
+  expect(ahead()).toBeCloseTo(0, 1)
 })
 
 test('an unlocked place keeps its lyric on screen, and the lock does not come back', async () => {
@@ -135,10 +142,10 @@ test('an unlocked place keeps its lyric on screen, and the lock does not come ba
   await play(20)
   await expect.poll(() => lyrics.title).toBe('a')
   await expect.poll(() => document.getElementById('unlockLyricsBtn')?.hidden).toBe(false)
-  const before = currentSongSec() - songSec()
+  const before = ahead()
   expect(_plUnlockCurrentLyrics()).toBe(true)
   expect([lyrics.title, status(), _plLockActive]).toEqual(['a', '🔓 已解除歌词锁定（删除 1 段）', null])
-  expect(currentSongSec() - songSec()).toBeCloseTo(before, 1)
+  expect(ahead()).toBeCloseTo(before, 1)
   expect([_plCurLocks()?.segments.map(({ title }) => title), _plCurLrcs.size]).toEqual([['b'], 0])
   expect(_plUnlockCurrentLyrics()).toBe(false)
 })

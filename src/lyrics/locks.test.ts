@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import { setSource } from '../audio/features'
 import { idbGet, idbPut, openDatabase } from '../core/db/db'
 import { startElement } from '../playback/element'
@@ -49,6 +49,14 @@ beforeEach(() => {
   _plCurLrcs.clear()
 })
 
+/** Where the stored segments of each song end. */
+async function stored() {
+  const locks = (await idbGet('meta', 'locks')) as Record<string, { segments: (LockSegment | null)[] }>
+  return Object.fromEntries(
+    Object.entries(locks).map(([key, { segments }]) => [key, segments.map((one) => one?.end)]),
+  )
+}
+
 test('changes made before the stored locks were read replace none of them', async () => {
   await openDatabase()
   await idbPut('meta', 'locks', {
@@ -60,12 +68,9 @@ test('changes made before the stored locks were read replace none of them', asyn
   startLocks()
   _plLocks.set(SONG, { segments: [seg(0, 90)] })
   _plLocksSave()
-  await vi.waitFor(async () => {
-    const stored = (await idbGet('meta', 'locks')) as Record<string, { segments: LockSegment[] }>
-    expect(stored[SONG]?.segments[0]?.end).toBe(90)
-    expect(stored['old|1']?.segments.map(({ end }) => end)).toEqual([35, 80])
-    expect(await idbGet('meta', 'curlrcs')).toEqual({})
-  }, 12_000)
+  await expect
+    .poll(async () => [await stored(), await idbGet('meta', 'curlrcs')])
+    .toMatchObject([{ [SONG]: [90], 'old|1': [35, 80] }, {}])
 })
 
 test('saving a song’s locks leaves what another tab has stored for others', async () => {
@@ -74,9 +79,7 @@ test('saving a song’s locks leaves what another tab has stored for others', as
   _plLocks.set(SONG, { segments: [seg(0, 90)] })
   await idbPut('meta', 'locks', { 'other|1': { segments: [seg(1, 2)], updatedAt: 5 } })
   _plLocksSave()
-  await vi.waitFor(async () =>
-    expect(Object.keys((await idbGet('meta', 'locks')) as object)).toEqual(['other|1', SONG]),
-  )
+  await expect.poll(stored).toEqual({ 'other|1': [2], [SONG]: [90] })
 })
 
 test.each<[string, [number, number][], [number, number, number][]]>([

@@ -107,18 +107,18 @@ test.for([
   expect(openLayers()).toEqual(left)
 })
 
+/** `at`: when it happens, by the finger's own clock. */
+function touch(type: string, target: Element, touches: Touch[], changedTouches = touches, at = 0) {
+  const e = new TouchEvent(type, { touches, changedTouches, bubbles: true })
+  Object.defineProperty(e, 'timeStamp', { value: at })
+  target.dispatchEvent(e)
+}
 const drag = (target: Element, dx: number, dy: number, ms: number) => {
-  const send = (type: string, x: number, y: number) => {
-    const touch = new Touch({ identifier: 1, target, clientX: 200 + x, clientY: 300 + y })
-    const touches = type === 'touchend' ? [] : [touch]
-    target.dispatchEvent(new TouchEvent(type, { touches, changedTouches: [touch], bubbles: true }))
-  }
-  const began = performance.now()
-  send('touchstart', 0, 0)
-  for (const k of [0.3, 0.6, 1]) send('touchmove', dx * k, dy * k)
-  // No timer: on a busy machine it would turn a flick into a slow drag.
-  while (performance.now() - began < ms);
-  send('touchend', dx, dy)
+  const finger = (k: number) =>
+    new Touch({ identifier: 1, target, clientX: 200 + dx * k, clientY: 300 + dy * k })
+  touch('touchstart', target, [finger(0)])
+  for (const k of [0.3, 0.6, 1]) touch('touchmove', target, [finger(k)])
+  touch('touchend', target, [], [finger(1)], ms)
 }
 
 test.for([
@@ -134,19 +134,16 @@ test.for([
   await expect.poll(() => part('#settingsPanel').style.transform).toBe('')
 })
 
-test('a second finger that joins a swipe leaves no panel half-way', async () => {
+test('a second finger that joins a slow swipe leaves no panel half-way', async () => {
   setSettings(true)
   const target = part('#setMain')
   const finger = (identifier: number, clientX: number) => new Touch({ identifier, target, clientX })
-  const send = (type: string, touches: Touch[], changedTouches = touches) =>
-    target.dispatchEvent(new TouchEvent(type, { touches, changedTouches, bubbles: true }))
-  send('touchstart', [finger(1, 100)])
-  send('touchmove', [finger(1, 150)])
-  send('touchstart', [finger(1, 150), finger(2, 300)])
-  send('touchend', [finger(1, 150)], [finger(2, 300)])
+  touch('touchstart', target, [finger(1, 100)])
+  touch('touchmove', target, [finger(1, 150)])
+  touch('touchstart', target, [finger(1, 150), finger(2, 300)])
+  touch('touchend', target, [finger(1, 150)], [finger(2, 300)])
   expect(part('#settingsPanel').style.transform).toBe('translateX(50px)')
-  await new Promise((done) => setTimeout(done, 200))
-  send('touchend', [], [finger(1, 150)])
+  touch('touchend', target, [], [finger(1, 150)], 200)
   await expect.poll(() => part('#settingsPanel').style.transform).toBe('')
   expect(openLayers()).toEqual(['settingsPanel'])
 })

@@ -50,9 +50,7 @@ function drawn() {
   return { layer: layer().style.display !== 'none' && lit(pixels), flat: lit(flat) }
 }
 
-test('the wave goes on in 2D while the graphics processor is gone, and comes back with it', {
-  timeout: 30_000,
-}, async () => {
+test('the wave goes on in 2D while the graphics processor is gone, and comes back with it', async () => {
   frames(10)
   expect(drawn()).toEqual({ layer: true, flat: false })
   const state = part('#specGpuVal')
@@ -65,7 +63,7 @@ test('the wave goes on in 2D while the graphics processor is gone, and comes bac
   expect(state.textContent).toBe('已回退 · 2D')
   await lost
   loss?.restoreContext()
-  await expect.poll(() => state.textContent, { timeout: 10_000 }).toBe('GPU · 省电')
+  await expect.poll(() => state.textContent).toBe('GPU · 省电')
   expect(drawn()).toEqual({ layer: true, flat: false })
 
   part('#specGpuBtn').click()

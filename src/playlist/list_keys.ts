@@ -43,7 +43,7 @@ function onKey(e: KeyboardEvent) {
   const list = listEl()
   let el = e.target as HTMLElement
   if (e.defaultPrevented || e.ctrlKey || e.metaKey || e.altKey) return
-  if (platformName === 'tv' && /^Arrow|^Enter$/.test(e.key)) {
+  if (hasRemote && /^Arrow|^Enter$/.test(e.key)) {
     if (onDownloadKey(e, el)) {
       e.preventDefault()
       return e.stopPropagation()

@@ -26,7 +26,6 @@ const nav = inPage ? navigator : { userAgent: '', maxTouchPoints: 0 }
 const record = (inPage && window.ZV_PLATFORM) || detect(nav)
 
 export const Policy: Readonly<PlatformPolicy> = record.policy
-export const platformName = record.name
 export const _isIOS = record.name === 'ios'
 export const _isAndroid = record.isAndroid
 export const _CAR_MODE = record.isCar
@@ -58,7 +57,7 @@ export function startPlatform() {
   set('zv-touch', _TOUCH_DEV)
   set('zv-lite', _LITE_GFX)
   set('zv-tv', hasRemote)
-  set('plat-pc', (platformName === 'pc' && !_CAR_MODE) || inDesktopShell)
+  set('plat-pc', (record.name === 'pc' && !_CAR_MODE) || inDesktopShell)
   set('zv-pc', inDesktopShell)
   set('zv-phone', !inDesktopShell && (_isAndroid || _isIOS))
 }

@@ -1,22 +1,12 @@
 import type { HealthReply } from '../../protocol/health'
 import { _accApi } from '../core/server/account'
+import { inTime } from '../core/server/in_time'
 import { isRecord } from '../core/text'
 
 export interface JsonReply {
   /** The status says success. */
   ok: boolean
   value: unknown
-}
-
-/** The time limit counts for all of the reply: a bad line may stop in the middle of it. */
-async function inTime<T>(ms: number, work: (signal: AbortSignal) => Promise<T>): Promise<T> {
-  const stop = new AbortController()
-  const timer = setTimeout(() => stop.abort(), ms)
-  try {
-    return await work(stop.signal)
-  } finally {
-    clearTimeout(timer)
-  }
 }
 
 /** Asks a server for JSON. Rejects when none comes; with an AbortError when the time was up. */

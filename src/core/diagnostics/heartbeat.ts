@@ -3,6 +3,7 @@ import { _zvCid } from '../client_id'
 import { hooks } from '../hooks'
 import { _jankN, _jankWorst } from '../runlog/jank'
 import { _runLog, _runLogBase, _runLogTail } from '../runlog/runlog'
+import { inTime } from '../server/in_time'
 import { snapshot } from './snapshot'
 
 declare module '../hooks' {
@@ -14,6 +15,8 @@ declare module '../hooks' {
 
 const BEAT_MS = 10_000
 const FIRST_MS = 2500
+/** Beats that a stuck server never answers would take up all of the browser's connections to it, which the songs need. */
+const PATIENCE_MS = 2 * BEAT_MS
 const QUEUE = 40
 const PER_BEAT = 20
 
@@ -39,12 +42,13 @@ export function startHeartbeat() {
   setTimeout(_panelBeat, FIRST_MS)
 }
 
-const post = (path: string, body: object) =>
+const post = (path: string, body: object, signal: AbortSignal) =>
   fetch(_runLogBase() + path, {
     method: 'POST',
     headers: { 'content-type': 'application/json' },
     cache: 'no-store',
     body: JSON.stringify(body),
+    signal,
   })
 
 /** Tells the server that this page lives. Whatever fails goes with the next beat. */
@@ -64,17 +68,20 @@ export async function _panelBeat() {
     jankN: _jankN,
   }
   try {
-    const reply = await post('/api/client/param', body)
-    const answer: HeartbeatReply | null = reply.ok ? await reply.json() : null
-    // By identity: another beat may have been confirmed meanwhile, and a full queue may have dropped some.
-    errors = errors.filter((entry) => !sent.includes(entry))
-    if ((answer?.wantDiag ?? 0) > answered) await _panelSendDiag(answer?.wantDiag as number)
+    await inTime(PATIENCE_MS, async (signal) => {
+      const reply = await post('/api/client/param', body, signal)
+      const answer: HeartbeatReply | null = reply.ok ? await reply.json() : null
+      // By identity: another beat may have been confirmed meanwhile, and a full queue may have dropped some.
+      errors = errors.filter((entry) => !sent.includes(entry))
+      const request = answer?.wantDiag ?? 0
+      if (request > answered) await _panelSendDiag(request, signal)
+    })
   } catch {
     // No network: the same errors go again.
   }
 }
 
-async function _panelSendDiag(request: number) {
-  await post('/api/client/diag', { cid: _zvCid(), ver: VERSION, diag: snapshot() })
+async function _panelSendDiag(request: number, signal: AbortSignal) {
+  await post('/api/client/diag', { cid: _zvCid(), ver: VERSION, diag: snapshot() }, signal)
   answered = request
 }

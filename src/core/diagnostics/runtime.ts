@@ -1,5 +1,6 @@
 import type { HealthReply } from '../../../protocol/health'
 import { _runLog, _runLogBase } from '../runlog/runlog'
+import { inTime } from '../server/in_time'
 import { storeJson } from '../store'
 
 interface RuntimeEvent {
@@ -9,6 +10,7 @@ interface RuntimeEvent {
 }
 
 const MOST = 80
+const HEALTH_MS = 20_000
 
 /** Notable events of this run, for whoever looks into a fault. */
 export const _runtimeDiag = {
@@ -35,11 +37,13 @@ export function _diagError(detail: string) {
 /** Asks the server how it is. Null when it does not answer. */
 export async function _runtimeHealth(): Promise<HealthReply | null> {
   try {
-    const reply = await fetch(`${_runLogBase()}/api/health`, { cache: 'no-store' })
-    const health: HealthReply | null = reply.ok ? await reply.json() : null
-    _runtimeDiag.serviceVersion = health?.version ?? ''
-    _diagEvent('health', health ? JSON.stringify(health) : `http ${reply.status}`)
-    return health
+    return await inTime(HEALTH_MS, async (signal) => {
+      const reply = await fetch(`${_runLogBase()}/api/health`, { cache: 'no-store', signal })
+      const health: HealthReply | null = reply.ok ? await reply.json() : null
+      _runtimeDiag.serviceVersion = health?.version ?? ''
+      _diagEvent('health', health ? JSON.stringify(health) : `http ${reply.status}`)
+      return health
+    })
   } catch (error) {
     _diagError(`health: ${error instanceof Error ? error.message : error}`)
     return null

@@ -17,8 +17,6 @@ const { setSpecSrc, setSpectrumOn } = await import('./spectrum_state')
 
 chain.startChain()
 background.startBackground()
-/** Sound takes its time on a busy machine. */
-const SLOW = { timeout: 6000 }
 const url = URL.createObjectURL(tone('A', 30))
 
 beforeEach(async () => {
@@ -42,21 +40,21 @@ function hide(hidden: boolean) {
   if (hidden) pageHidden()
   else pageShown()
 }
-const sounds = () => expect.poll(() => chain._plEnsureRealtime() && chain._rtSoundAlive(), SLOW).toBe(true)
+const sounds = () => expect.poll(() => chain._plEnsureRealtime() && chain._rtSoundAlive()).toBe(true)
 const position = () => _plAudioEl().currentTime
 
 test('Android keeps the chain in the background until it stops, then the song goes on without it', async () => {
   await sounds()
   const linked = _plAudioEl()
   hide(true)
-  await expect.poll(position, SLOW).toBeGreaterThan(1)
+  await expect.poll(position).toBeGreaterThan(1)
   expect(_plAudioEl()).toBe(linked)
 
   const state = vi.spyOn(AudioContext.prototype, 'state', 'get').mockReturnValue('suspended')
-  await expect.poll(() => chain._rt, SLOW).toBeNull()
+  await expect.poll(() => chain._rt).toBeNull()
   state.mockRestore()
   const left = position()
-  await expect.poll(position, SLOW).toBeGreaterThan(left + 0.2)
+  await expect.poll(position).toBeGreaterThan(left + 0.2)
   expect(window.__zvBgLog?.map(({ ev }) => ev)).toContain('hidden-release-ctx')
 
   hide(false)
@@ -64,19 +62,20 @@ test('Android keeps the chain in the background until it stops, then the song go
 })
 
 test.for([
-  ['the platform', false, true],
   ['the user', true, false],
+  ['the platform', false, true],
 ])(
   'paused in the background by %s: a touch resumes the song only if it was the platform',
   async ([, byUser, resumes]) => {
     hide(true) // before a chain is built, so nothing is held
     setManualPause(byUser as boolean)
     _plAudioEl().pause()
+    vi.useFakeTimers({ toFake: ['setTimeout'] })
     hide(false)
-    await new Promise((later) => setTimeout(later, 700))
+    vi.advanceTimersByTime(1000)
+    vi.useRealTimers()
     expect(background._rtBgPending).toBe(resumes)
     window.dispatchEvent(new PointerEvent('pointerdown'))
-    await new Promise((later) => setTimeout(later, 100))
     expect(_plAudioEl().paused).toBe(!resumes)
   },
 )
@@ -85,5 +84,5 @@ test('a song that a headset has brought back owes nothing to the next touch', as
   _plAudioEl().pause()
   background.setRtBgPending(true)
   await _plAudioEl().play()
-  await expect.poll(() => background._rtBgPending, SLOW).toBe(false)
+  await expect.poll(() => background._rtBgPending).toBe(false)
 })

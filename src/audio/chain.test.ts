@@ -14,8 +14,6 @@ import { _plSpectrumOff, _plSpectrumOn, _plToggleSpecSrc } from './spectrum_swit
 startChain()
 startBackground()
 startFades()
-/** Sound takes its time on a busy machine. */
-const SLOW = { timeout: 6000 }
 const url = URL.createObjectURL(tone('A', 30))
 
 beforeEach(async () => {
@@ -37,14 +35,14 @@ function hide(hidden: boolean) {
   else pageShown()
 }
 async function linked() {
-  await expect.poll(() => _plEnsureRealtime() && _rtSoundAlive(), SLOW).toBe(true)
+  await expect.poll(() => _plEnsureRealtime() && _rtSoundAlive()).toBe(true)
   expect(_plAudioEl().volume).toBe(1)
-  await expect.poll(() => _volGain?.gain.value, SLOW).toBeCloseTo(0.5)
+  await expect.poll(() => _volGain?.gain.value).toBeCloseTo(0.5)
 }
 /** The song plays on from where it was. */
 async function goesOn() {
   const { currentTime } = _plAudioEl()
-  await expect.poll(() => _plAudioEl().currentTime, SLOW).toBeGreaterThan(currentTime + 0.2)
+  await expect.poll(() => _plAudioEl().currentTime).toBeGreaterThan(currentTime + 0.2)
 }
 async function native() {
   expect(_rt).toBeNull()
@@ -117,7 +115,7 @@ test('a second click on the source switch wins over the first, which still tries
   state.mockReturnValueOnce('running').mockReturnValueOnce('running').mockReturnValueOnce('running')
   state.mockReturnValue('suspended')
   const first = _plToggleSpecSrc()
-  await expect.poll(() => _specSrc, SLOW).toBe('rt')
+  await expect.poll(() => _specSrc).toBe('rt')
   await _plToggleSpecSrc()
   state.mockRestore()
   await first
@@ -128,9 +126,9 @@ test('a second click on the source switch wins over the first, which still tries
 test('a pause closes the output, and the next start opens it to the volume of that moment', async () => {
   await linked()
   _plPause()
-  await expect.poll(() => _plAudioEl().paused, SLOW).toBe(true)
+  await expect.poll(() => _plAudioEl().paused).toBe(true)
   expect(_volGain?.gain.value).toBeLessThan(0.001)
   await _plAudioEl().play()
   _setVolume(0.25, false) // in the middle of the fade
-  await expect.poll(() => _volGain?.gain.value, SLOW).toBeCloseTo(0.25, 3)
+  await expect.poll(() => _volGain?.gain.value).toBeCloseTo(0.25, 3)
 })

@@ -25,15 +25,11 @@ test('the microphone reaches the analyser and the ring, which keeps the last 15.
   const stream = await startMicModeAsync(true)
   const samples = new Float32Array(1024)
   // The browser's test microphone beeps once a second.
-  await expect
-    .poll(
-      () => {
-        analyser?.getFloatTimeDomainData(samples)
-        return _micCbCount > 0 && samples.some(Boolean)
-      },
-      { timeout: 5000, interval: 15 },
-    )
-    .toBe(true)
+  const sounds = () => {
+    analyser?.getFloatTimeDomainData(samples)
+    return _micCbCount > 0 && samples.some(Boolean)
+  }
+  await expect.poll(sounds, { interval: 15 }).toBe(true)
 
   const cap = Math.floor(_micRingSR * 15.5)
   for (let i = 0; i < 20; i++) _pushMicChunk(new Int16Array(_micRingSR))

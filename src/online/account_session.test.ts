@@ -7,7 +7,8 @@ import { _accAuth, _accReflect, accountSaid, logOut, startAccountSession } from 
 let answer: () => Promise<Response> | Response
 const asked = vi.fn()
 let said = ''
-let reply: Response
+/** The body of the last answer, while it is read. */
+let read: Promise<unknown> | null = null
 
 beforeAll(() => {
   accountSaid.on((text) => {
@@ -16,20 +17,27 @@ beforeAll(() => {
   vi.spyOn(window, 'fetch').mockImplementation(async (url, init) => {
     if (!String(url).includes('/api/account/')) throw new TypeError('offline')
     asked(String(url).split('/').pop(), new Headers(init?.headers).get('authorization'))
-    reply = await answer()
+    const reply = await answer()
+    const json = reply.json.bind(reply)
+    reply.json = () => {
+      read = json()
+      return read
+    }
     return reply
   })
 })
 beforeEach(() => {
   asked.mockClear()
+  read = null
   localStorage.clear()
   _accSetToken('old')
   _accSetName('小明')
 })
-/** The last answer was read and acted upon. */
+/** The next answer was read and acted upon. */
 const settled = async () => {
-  await expect.poll(() => reply.bodyUsed).toBe(true)
-  await new Promise((resolve) => setTimeout(resolve, 50))
+  await expect.poll(() => !!read).toBe(true)
+  await read?.catch(() => {})
+  await new Promise((resolve) => setTimeout(resolve))
 }
 
 test.for([
@@ -39,7 +47,6 @@ test.for([
   ['refusing', 401, '{"ok":false,"error":"x"}', false],
 ] as const)('a service that is %s', async ([, status, body, stays]) => {
   answer = () => new Response(body, { status })
-  reply = answer() as Response
   _accReflect()
   await settled()
   // Without the name the libraries would send no songs.

@@ -13,7 +13,7 @@ import { setLeftAt } from './resume'
 
 const song = (name: string, file: File): PlaylistItem => ({ name, file, url: URL.createObjectURL(file) })
 const broken = () => song('broken', new File(['not a song'], 'x.mp3'))
-const good = (name: string, seconds = 3) => song(name, tone(name, seconds))
+const good = (name: string, seconds = 60) => song(name, tone(name, seconds))
 const status = () => document.getElementById('status')?.textContent
 const sounds = () => expect.poll(() => playerAudio.currentTime).toBeGreaterThan(0)
 const loaded = () => expect.poll(() => playerAudio.readyState).toBeGreaterThan(1)
@@ -39,7 +39,7 @@ afterEach(() => {
 })
 
 test('a source begins where it is told to, and anew when it is shorter than that', async () => {
-  const { url = '' } = good('a')
+  const { url = '' } = good('a', 3)
   loadSource(url, 2)
   expect(playerAudio.currentTime).toBe(2)
   await loaded()
@@ -50,7 +50,7 @@ test('a source begins where it is told to, and anew when it is shorter than that
 })
 
 test('a fresh element goes on with song, place, volume and sound', async () => {
-  setItems([good('a', 5)], 0)
+  setItems([good('a')], 0)
   _plPlay(0, { at: 2 })
   await sounds()
   const old = playerAudio
@@ -65,7 +65,7 @@ test('a fresh element goes on with song, place, volume and sound', async () => {
 })
 
 test('the end of a song leads to the next one, once', async () => {
-  setItems([good('a'), good('b'), good('c')], 0)
+  setItems([good('a', 3), good('b'), good('c')], 0)
   _plPlay(0, { at: 2.8 })
   await expect.poll(() => _plIdx).toBe(1)
   await sounds()
@@ -73,7 +73,7 @@ test('the end of a song leads to the next one, once', async () => {
 })
 
 test('a song on repeat begins again', async () => {
-  setItems([good('a'), good('b')], 0)
+  setItems([good('a', 3), good('b')], 0)
   setPlayMode('one')
   _plPlay(0, { at: 2.8 })
   await expect.poll(() => status()).toBe('🔂 单曲循环')
@@ -97,7 +97,7 @@ test('only a pause from outside lets the song go on by itself', async () => {
 })
 
 test('a song that was stored while it streamed goes on from here when the stream fails', async () => {
-  setItems([good('a', 5), good('b')], 0)
+  setItems([good('a'), good('b')], 0)
   loadSource('/api/online/file?id=gone', 2)
   playerAudio.play().catch(() => {})
   await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(2)

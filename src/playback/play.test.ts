@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tone } from '../../test/tone'
 import { _plEnsureRealtime, _rt, dropChain } from '../audio/chain'
 import { _volGain, startOutput } from '../audio/output'
@@ -31,6 +31,9 @@ beforeEach(() => {
     [...'ABCDE'].map((name) => song(name)),
     -1,
   )
+})
+afterEach(() => {
+  vi.useRealTimers()
 })
 
 test('presses of next during the fade-out add up to one switch', async () => {
@@ -74,21 +77,29 @@ test('a pause fades out; neither a seek nor the next song undoes it, ▶ does', 
   _plPlay(0)
   await sounds()
   const el = _plAudioEl()
-  el.currentTime = 9 // "playing" follows
+  const next = (type: string) => new Promise((resolve) => el.addEventListener(type, resolve, { once: true }))
+  vi.useFakeTimers({
+    toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'performance'],
+  })
+  const sought = next('playing')
+  el.currentTime = 9
   _plPause()
+  await sought
   _plNext()
-  expect(el.paused).toBe(false)
-  await expect.poll(() => el.volume, { interval: 10 }).toBeLessThan(0.5)
-  await expect.poll(() => [el.paused, el.volume]).toEqual([true, 1])
-  expect(now()).toBe('A')
+  vi.advanceTimersByTime(150)
+  expect([el.paused, el.volume < 0.5]).toEqual([false, true])
+  const paused = next('pause')
+  vi.advanceTimersByTime(50)
+  expect([el.paused, el.volume, now()]).toEqual([true, 1, 'A'])
+  await paused
 
+  const resumed = next('playing')
   _plResume()
-  await expect.poll(() => el.paused).toBe(false)
+  await resumed
   _plPause()
   _plPlayBtnClick()
-  await new Promise((done) => setTimeout(done, 300))
-  expect(el.paused).toBe(false)
-  await expect.poll(() => el.volume).toBe(1)
+  vi.advanceTimersByTime(1000)
+  expect([el.paused, el.volume]).toEqual([false, 1])
 })
 
 test('▶ loads a song anew that lost its source, and goes on where it stood', async () => {

@@ -19,7 +19,15 @@ const KEY = row.fkey
 const URL_ = 'http://library.test/song'
 
 /** A library that can be told to fail. `stop`: bytes after which the next answers break off or end. */
-const line = { stop: [] as number[], cut: false, ranges: true, html: false, asked: [] as (string | null)[] }
+const line = {
+  stop: [] as number[],
+  cut: false,
+  ranges: true,
+  html: false,
+  asked: [] as (string | null)[],
+  /** Until when it keeps the end of its answers back. */
+  held: Promise.resolve(),
+}
 const realTimeout = window.setTimeout.bind(window)
 
 beforeEach(async () => {
@@ -51,6 +59,7 @@ beforeEach(async () => {
     const body = new ReadableStream<Uint8Array>({
       async pull(controller) {
         const { value } = await reader.read()
+        if (!value) await line.held
         if (value) controller.enqueue(value)
         else if (from + stop < song.size && !line.cut) controller.error(new TypeError('network'))
         else controller.close()
@@ -114,10 +123,15 @@ test('nothing is put behind the stored bytes that does not belong there', async 
 
 test('a song that is deleted while it loads stays deleted', async () => {
   line.stop = [_PL_SEG * 2]
+  let breakOff = () => {}
+  line.held = new Promise((resolve) => {
+    breakOff = resolve
+  })
   const download = _plCloudCache(row, URL_)
   await expect.poll(() => idbKeys('files')).not.toEqual([])
   endDownload(KEY)
   await idbDel('files', await idbKeys('files'))
+  breakOff()
   await download
   await new Promise((resolve) => realTimeout(resolve, 300))
   expect([await idbKeys('files'), _plItems, line.asked.length]).toEqual([[], [], 1])

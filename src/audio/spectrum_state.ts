@@ -36,10 +36,8 @@ export function setRealTimeLabel(on: boolean) {
 }
 
 /** Songs that no library knows have no table, so with "decode" there is nothing to draw for them. */
-export function _specLocalLocked(item: PlaylistItem | null | undefined = currentItem()) {
-  const song = item ?? currentItem()
-  return _specSrc === 'decode' && !!song && !song.oid
-}
+export const _specLocalLocked = (item: PlaylistItem | undefined = currentItem()) =>
+  _specSrc === 'decode' && !!item && !item.oid
 
 export function startSpectrumState() {
   const firstOnTv = _TV_MODE && stored(TV_DEFAULTS_SET) !== '1'

@@ -56,7 +56,7 @@ export function _plToggleSpectrum() {
 
 export function _plSpectrumOn() {
   if (_spectrumOn) return
-  if (_specSrc === 'rt' && !fromMic() && !_plEnsureRealtime()) {
+  if (realtime() && !fromMic() && !_plEnsureRealtime()) {
     setStatus('⚠️ 无法建立实时音浪链路（浏览器不支持），未开启Qiravo音浪')
     return _renderSpectrumBtn()
   }
@@ -64,11 +64,11 @@ export function _plSpectrumOn() {
   setSpectrumOn(true)
   setAutoSpecClosed(false)
   if (hooks.milkActive?.()) hooks.milkOff?.()
-  setRealTimeLabel(_specSrc === 'rt')
+  setRealTimeLabel(realtime())
   _renderSpectrumBtn()
   const how = fromMic()
     ? '麦克风波形'
-    : _specSrc === 'rt'
+    : realtime()
       ? '实时分析，踩点更准；切后台自动暂停'
       : '频谱解码/读云端音浪，可后台播放'
   setStatus(`⚡ Qiravo音浪已开启（${how}）`)
@@ -168,7 +168,7 @@ export function _renderSpectrumBtn() {
 
 export function _renderSpecSrcBtn() {
   const btn = document.getElementById('specSrcBtn')
-  const rt = _specSrc === 'rt'
+  const rt = realtime()
   paintSwitch(btn, !rt)
   if (btn)
     btn.title = rt

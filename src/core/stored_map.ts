@@ -1,5 +1,5 @@
 import { pageHidden, pageLeft } from './page_life'
-import { onStoredElsewhere, store, storedJson } from './store'
+import { onStoredElsewhere, storedJson, storeJson } from './store'
 import { isRecord } from './text'
 
 const SAVE_MS = 1200
@@ -61,7 +61,7 @@ export class StoredMap<T> {
   flush() {
     clearTimeout(this.timer)
     this.timer = 0
-    store(this.storeKey, JSON.stringify(Object.fromEntries(this.map)))
+    storeJson(this.storeKey, Object.fromEntries(this.map))
   }
   private saveSoon() {
     this.timer ||= window.setTimeout(() => this.flush(), SAVE_MS)

@@ -64,9 +64,9 @@ function waits(el: HTMLAudioElement) {
   }, SLOW_MS)
 }
 
-/** A library's song was stored as a whole while it streamed: it goes on from there, without the network. */
+/** The song that streams was stored as a whole meanwhile: it goes on from there, without the network. */
 function useStored(item: PlaylistItem, at: number) {
-  if (playsStored() || !item.file || item.partial || /^http/i.test(item.url ?? '')) return false
+  if (!item.file || item.partial || /^http/i.test(item.url ?? '')) return false
   playAgain(item, 0, at)
   return true
 }

@@ -1,6 +1,6 @@
 import { pageHidden, pageLeft, pageShown } from '../core/page_life'
 import { onStoredElsewhere, storedJson, storeJson } from '../core/store'
-import { isRecord } from '../core/text'
+import { isRecord, two } from '../core/text'
 import { _plAudioEl } from './element'
 
 // How many seconds of music were heard on each day. Time is the clock's, taken between the progress events of the
@@ -26,7 +26,6 @@ let savedAt = 0
 /** The local date, "2026-03-09". */
 export function _zvDayKey(ms = Date.now()) {
   const d = new Date(ms)
-  const two = (n: number) => String(n).padStart(2, '0')
   return `${d.getFullYear()}-${two(d.getMonth() + 1)}-${two(d.getDate())}`
 }
 /** Local midnight, that many days ago. */

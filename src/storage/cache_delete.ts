@@ -1,5 +1,5 @@
 import { _specDeleteAll } from '../audio/spectrum_tables'
-import { _idb, idbDel, idbKeys, openDatabase } from '../core/db/db'
+import { _idb, idbDelete, openDatabase } from '../core/db/db'
 import { _zvDialog } from '../core/dialog/dialog'
 import { setStatus } from '../core/status/status'
 import { storedJson, storeJson } from '../core/store'
@@ -8,11 +8,12 @@ import { _plOnlineList } from '../online/online_list'
 import { listChanged } from '../playback/events'
 import { _plIdx, _plItems, _plKey, currentItem, type PlaylistItem, setItems } from '../playback/list'
 import { _zvTitle } from '../playback/tags'
-import { _dlMetaKey, _lfMetaKey, segKeys } from './chunks'
+import { dropChunks } from './big_store'
+import { _dlMetaKey, _lfMetaKey } from './chunks'
 import { endDownload } from './download_cache'
 import { _dlCacheMap, _dlProg } from './download_state'
 import { saveLibrary } from './library_record'
-import { _opfList, _opfRemove, opfMetaKey } from './private_store'
+import { _opfList, _opfRemove } from './private_store'
 import { isCurrent, releaseUrl, whenLeft } from './when_left'
 
 // Frees the room of downloaded songs. Their rows, likes, recent plays, lyrics and counts stay, and so does the song in
@@ -127,11 +128,8 @@ export function keepCopy(key: string): boolean {
 }
 
 async function deleteBytes(key: string) {
-  const [dl, lf] = [_dlMetaKey(key), _lfMetaKey(key)]
-  const keys = [...(await idbKeys('files', `${dl}:`)), ...(await idbKeys('files', `${lf}:`))]
-  // The records first: without them, what a closed page leaves of the chunks counts as nothing.
-  await idbDel('meta', [dl, lf, opfMetaKey(key)])
-  await idbDel('files', [key, ...segKeys(dl, keys), ...segKeys(lf, keys)])
+  for (const record of [_dlMetaKey(key), _lfMetaKey(key)]) await dropChunks(record)
+  await idbDelete('files', key)
   if (!(await _opfRemove(key))) throw new Error('the file is in use')
   _dlCacheMap.delete(key)
   await _specDeleteAll(key)

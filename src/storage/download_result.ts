@@ -3,7 +3,8 @@ import { idbDel, idbGet, idbKeys } from '../core/db/db'
 import { _plAudioEl, loadSource, playsStored } from '../playback/element'
 import { _plIdx, _plItems, currentItem, indexOfKey, type PlaylistItem, setItems } from '../playback/list'
 import { _plPlayWithRetry } from '../playback/play'
-import { _dlMetaKey, _dlSegKey, _PL_SEG, chunkLength, segIndex, segKeys } from './chunks'
+import { dropChunks } from './big_store'
+import { _dlMetaKey, _dlSegKey, _PL_SEG, chunkLength, segIndex } from './chunks'
 import type { Download } from './download_cache'
 import { _plCaching } from './download_state'
 import { fileUrl } from './pieces'
@@ -87,11 +88,7 @@ export async function dropBehind(key: string, bytes: number) {
 
 /** Deletes the chunks of a download, unless the worker streams from them. */
 export function dropDownload(key: string) {
-  const work = async () => {
-    await idbDel('meta', [_dlMetaKey(key)])
-    await idbDel('files', segKeys(_dlMetaKey(key), await idbKeys('files', `${_dlMetaKey(key)}:`)))
-  }
-  const drop = () => void work().catch(() => {})
+  const drop = () => void dropChunks(_dlMetaKey(key)).catch(() => {})
   if (currentItem()?._swStream && isCurrent(key)) whenLeft(key, () => _plCaching.has(key) || drop())
   else drop()
 }

@@ -10,6 +10,7 @@ import { _plIdx, _plItems, _plKey, currentItem, type PlaylistItem, setItems } fr
 import { _plPlay } from '../playback/play'
 import { _plBigLocalRaw } from './big_files'
 import { _lfStore, dropChunks } from './big_store'
+import { _lfMetaKey } from './chunks'
 import { isWholeHere, storedFile, unsafe } from './hydrate'
 import { _plLibReady } from './library_ready'
 import { saveLibrary, whileImporting } from './library_record'
@@ -238,6 +239,6 @@ async function useStored(item: PlaylistItem, mark: 'idbKey' | 'opfKey' | 'lfKey'
 /** The user deleted the song while it was being stored. */
 async function forget(key: string) {
   await idbDelete('files', key).catch(() => {})
-  await dropChunks(key).catch(() => {})
+  await dropChunks(_lfMetaKey(key)).catch(() => {})
   await _opfRemove(key)
 }

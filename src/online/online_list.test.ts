@@ -10,7 +10,6 @@ import {
   _plOnlineAfterLogout,
   _plOnlineFetch,
   _plOnlineList,
-  _plOnlinePrimeFromCache,
   startOnlineList,
 } from './online_list'
 import { _libConnect, _libDisconnect, _libUpsertCode, LIB_ACTIVE, LIB_STORE } from './registry'
@@ -83,16 +82,6 @@ test.for([
   ;(await next(location.origin)).answer(body as string)
   const tip = `${why}\n本地音乐/频谱不受影响。`
   await expect.poll(() => loadNotice).toMatchObject({ text: '⚠️ 无法连接「官方曲库」', tip, way: 'retry' })
-})
-
-test('the stored copy shows at once and is renewed when the tab is opened, once', async () => {
-  localStorage['zv_online_list_v1:official'] = JSON.stringify([{ id: 1, name: 'gone', size: 5 }])
-  expect([_plOnlinePrimeFromCache(), shown()]).toEqual([true, ['gone']])
-  const opened = _plOnlineFetch()
-  ;(await next(location.origin)).answer(list('new'))
-  await opened
-  await _plOnlineFetch()
-  expect([shown(), waiting]).toEqual([['new'], []])
 })
 
 test('what comes late shows nothing in the place of another library or account', async () => {

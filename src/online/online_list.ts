@@ -29,7 +29,7 @@ import { _plOnlineMap, type OnlineItem, storedRows, storeRows } from './rows'
 import { _libDirectWait } from './same_machine'
 
 // The songs of the library that is being browsed. What its list was last time is kept, and shown at once. The library is
-// asked when its tab is first opened, and when there is a reason: a login, a change of libraries, a new link. Answers may
+// asked when there is no such copy, and when there is a reason: a login, a change of libraries, a new link. Answers may
 // be late: by then the user may browse another library, or have another name.
 
 const PATIENCE_MS = 12_000
@@ -45,9 +45,6 @@ const _plOnlineOnce = new Map<string, number>()
 let requests = 0
 /** Counts logins and logouts: the official list belongs to an account. */
 let logins = 0
-
-/** Libraries whose list is still the stored copy: songs may have come and gone since. */
-const copied = new Set<string>()
 
 /** Libraries that are being asked. */
 const asking = new Set<string>()
@@ -80,7 +77,6 @@ export function _plOnlinePrimeFromCache(): boolean {
   const rows = storedRows(lib.id)
   if (!rows.length) return false
   show(rows, lib.id, requests)
-  copied.add(lib.id)
   return true
 }
 
@@ -88,11 +84,7 @@ const say = (text: string) => setLoadNotice({ text })
 
 /** Reads the active library's list. `force`: also when it is known. `bg`: nobody waits for it. */
 export async function _plOnlineFetch(force = false, bg = false, retried = false): Promise<void> {
-  if (!force && isKnown()) {
-    if (asking.has(LIB_ACTIVE) || !copied.has(LIB_ACTIVE)) return
-    force = bg = true
-  }
-  copied.delete(LIB_ACTIVE)
+  if (!force && isKnown()) return
   say('📡️ 正在加载曲库…')
   await _onlineBaseReady()
   const lib = _libById(LIB_ACTIVE)
@@ -138,7 +130,6 @@ async function read(lib: LibraryEntry, bg: boolean, retried: boolean) {
   const rows = isRead() ? _plOnlineList : storedRows(id)
   if (rows.length) {
     show(rows, id, request)
-    copied.add(id)
     setLoadNotice(null)
     if (!bg) setStatus('◌ 当前离线：显示上次缓存的曲库列表（播放需联网）')
   }

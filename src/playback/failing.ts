@@ -6,10 +6,10 @@ import { songUrl } from '../online/channels'
 import { _zvSkipBadOn, retryRuns } from './auto_skip'
 import { loadSource, onPlayer, playerAudio } from './element'
 import { songChanging } from './events'
-import { _plItems, _plKey, currentItem, indexOfKey, type PlaylistItem } from './list'
+import { _plItems, _plKey, currentItem, type PlaylistItem } from './list'
 import { _plPlay, _plPlayWithRetry } from './play'
 import { songTime } from './position'
-import { _plSrcKeys, _plSrcPlayKey, firstStartable, setSrcKeys } from './transport'
+import { _plSrcKeys, setSrcKeys } from './transport'
 
 // A library's song cannot be fetched: once its address is looked up anew and the song goes on there. If that fails
 // too, the song is dead until it is asked for again, and another one plays.
@@ -68,16 +68,7 @@ export function _oflRetry(item: PlaylistItem, at: number, reason: string) {
   }, RETRY_MS)
 }
 
-/** What follows the song in the order that the user saw. One broken file must not end the way through a library. */
-function nextAlongSource(item: PlaylistItem) {
-  const keys = _plSrcKeys ?? []
-  const at = keys.indexOf(_plKey(item))
-  if (at < 0) return ''
-  const rest = [...keys.slice(at + 1), ...keys.slice(0, at)]
-  return firstStartable(rest.filter((key) => !_plItems[indexOfKey(key)]?._dead))
-}
-
-/** The current song cannot be fetched: the next one that can be takes over. */
+/** The current song cannot be fetched: the next one in the list that can be takes over. */
 export function _plDeadStrike(item: PlaylistItem, why: string) {
   const idx = _plItems.indexOf(item)
   if (idx < 0 || item !== currentItem()) return
@@ -85,9 +76,7 @@ export function _plDeadStrike(item: PlaylistItem, why: string) {
   item._brokeOffAt = songTime()
   _runLog('pl', `dead idx=${idx} why=${why} name=${item.name.slice(0, 40)}`)
   const next = [..._plItems.slice(idx + 1), ..._plItems.slice(0, idx)].find(({ _dead }) => !_dead)
-  const along = nextAlongSource(item)
-  if (!next && !along)
-    return setStatus('⚠️ 队列里的歌都取不到文件（原曲库可能已下线）。请重新连接曲库或重新导入歌曲。')
+  if (!next) return setStatus('⚠️ 队列里的歌都取不到文件（原曲库可能已下线）。请重新连接曲库或重新导入歌曲。')
   if (!_zvSkipBadOn)
     return setStatus('⚠️ 这首歌的文件取不到（原曲库可能已下线）。可点「下一首」，或重新连接曲库后再试。')
   if (skipped >= MOST)
@@ -95,7 +84,7 @@ export function _plDeadStrike(item: PlaylistItem, why: string) {
   skipped++
   setStatus(`⚠️ 取不到音频（曲库可能已下线），已跳过：${item.name.slice(0, 24) || '这首歌'}`)
   setTimeout(() => {
-    if (currentItem() !== item || (along && _plSrcPlayKey(along, true)) || !next) return
+    if (currentItem() !== item) return
     // The music leaves the order in which the dead song stood. "Next" would lead back into it, and from there here again.
     if (!_plSrcKeys?.includes(_plKey(next))) setSrcKeys(null)
     _plPlay(_plItems.indexOf(next), { auto: true })

@@ -9,7 +9,6 @@ import { _zvSkipBadNote, _zvSkipBadOn } from './auto_skip'
 import { loadSource, onPlayer, playerAudio, playsStored } from './element'
 import { _oflRetry } from './failing'
 import { _plIdx, currentItem, type PlaylistItem } from './list'
-import { networkGone } from './offline'
 import { _plPartialFallbackLocal } from './partial'
 import { _plPlay, _plPlayWithRetry } from './play'
 import { setLeftAt } from './resume'
@@ -84,7 +83,6 @@ function failed(el: HTMLAudioElement) {
   // A song that was only laid ready starts nothing. ▶ loads it anew.
   if (!wanted) return
   if (item && !playsStored() && (useStored(item, at) || _plPartialFallbackLocal())) return
-  if (item && !navigator.onLine && !playsStored() && !isLocal(item)) return networkGone(item, at)
   _zvSkipBadNote(el)
   if (!item) return remote()
   if (item._swStream && playsStored()) return streamFailed(item, at)

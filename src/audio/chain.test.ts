@@ -127,7 +127,7 @@ test('a pause closes the output, and the next start opens it to the volume of th
   await linked()
   _plPause()
   await expect.poll(() => _plAudioEl().paused).toBe(true)
-  expect(_volGain?.gain.value).toBeLessThan(0.001)
+  await expect.poll(() => _volGain?.gain.value).toBeLessThan(0.001)
   await _plAudioEl().play()
   _setVolume(0.25, false) // in the middle of the fade
   await expect.poll(() => _volGain?.gain.value).toBeCloseTo(0.25, 3)

@@ -208,11 +208,22 @@ export function chooseStream(item: PlaylistItem) {
   else _runLog('sw', what)
 }
 
-const megabytes = (bytes: number) => Math.max(1, Math.round(bytes / 1024 ** 2))
+const EMPTY =
+  '⚠️ 这个文件在手机上是 0 字节（常见于「文件 / iCloud」里还没下载到本机的文件），请先把它下载到本机再重新导入'
+const NO_DATA = '⚠️ 这首歌暂时无法播放（本机数据不可用），请重新导入，或点「⬆️ 上传」传到曲库后在线听'
+
+/** Why this device cannot play the song at all; nothing when it may. */
+function whyNever(item: PlaylistItem) {
+  const megabytes = Math.max(1, Math.round((item.size ?? 0) / 1024 ** 2))
+  if (item.bigLocalStub)
+    return `⚠️ 这首歌较大（${megabytes}MB），刷新后手机里没保留它的本地数据。请重新导入这个文件——导入后即可在 iPhone 上直接播放（SW 流化）；或点「⬆️ 上传」传到曲库后在线听。`
+  if (ONLY_STREAMS && item._bigFail && _plIsBigLocal(item))
+    return '⚠️ 这首歌较大且不是 MP3：iPhone 上暂不支持本地播放（可点「⬆️ 上传」传到曲库后在线听）'
+}
 
 function start(idx: number, item: PlaylistItem, request: PlayRequest) {
   const key = _plKey(item)
-  const { name, size, file, online, oid, bigLocalStub } = item
+  const { name, file, online, oid, bigLocalStub } = item
   const inPieces = _plIsBigLocal(item) && !item._bigFail
   fetching = null
   setIdx(idx)
@@ -230,13 +241,8 @@ function start(idx: number, item: PlaylistItem, request: PlayRequest) {
     )
   songChanging(item)
   _plPartOnlineFail.delete(key)
-
-  if (bigLocalStub)
-    return refuse(
-      `⚠️ 这首歌较大（${megabytes(size ?? 0)}MB），刷新后手机里没保留它的本地数据。请重新导入这个文件——导入后即可在 iPhone 上直接播放（SW 流化）；或点「⬆️ 上传」传到曲库后在线听。`,
-    )
-  if (ONLY_STREAMS && item._bigFail && _plIsBigLocal(item))
-    return refuse('⚠️ 这首歌较大且不是 MP3：iPhone 上暂不支持本地播放（可点「⬆️ 上传」传到曲库后在线听）')
+  const why = whyNever(item)
+  if (why) return refuse(why)
 
   let at = request.at ?? item._brokeOffAt ?? 0
   delete item._brokeOffAt
@@ -250,11 +256,7 @@ function start(idx: number, item: PlaylistItem, request: PlayRequest) {
   if (src !== picked && !item.partial && /^https?:/i.test(item.url ?? '')) item.url = src
   if (!src) {
     _bc(`play ABORT empty src file=${!!file} size=${file?.size}`)
-    return refuse(
-      file?.size === 0
-        ? '⚠️ 这个文件在手机上是 0 字节（常见于「文件 / iCloud」里还没下载到本机的文件），请先把它下载到本机再重新导入'
-        : '⚠️ 这首歌暂时无法播放（本机数据不可用），请重新导入，或点「⬆️ 上传」传到曲库后在线听',
-    )
+    return refuse(file?.size === 0 ? EMPTY : NO_DATA)
   }
 
   if (crumbs) _bc(`src kind=${src.startsWith('blob:') ? 'blob' : 'other'} len=${src.length}`)

@@ -49,7 +49,6 @@ function check(now: Run, first: boolean) {
     now.timers.push(window.setTimeout(() => check(now, first), AGAIN_MS))
     return
   }
-  const mixing = !!hooks.crossfadeActive?.()
   const { volume, muted } = el
   if (_zvVolume <= 0.001) {
     if (!first) return
@@ -59,16 +58,36 @@ function check(now: Run, first: boolean) {
   }
 
   const gain = _zvGainNow()
-  const main = _rt?.main ?? null
-  const mainGain = main?.gain.value
+  const mainGain = _rt?.main.gain.value
   const alive = gain === null ? null : _rtSoundAlive()
+  const state = [
+    `v=${short(_zvVolume)} elv=${short(volume)} mut=${Number(muted)}`,
+    `g=${gain === null ? 'native' : short(gain)} mg=${mainGain === undefined ? '-' : short(mainGain)}`,
+    `pk=${alive === null ? '-' : Number(alive)} spec=${Number(_spectrumOn)}`,
+    `ctx=${audioCtx?.state ?? '-'} ct=${short(el.currentTime, 1)} ${now.reason}`,
+  ].join(' ')
+  const mended = mend(el, gain)
+  if (mended.length) _runLog('volfix', `${mended.join('+')} ${state}`)
+  else if (first) _runLog('vprobe', state)
+  _runLogMirror()
+
+  if (alive !== false || el.currentTime <= 5 || mended.includes('main') || hooks.crossfadeActive?.()) return
+  now.silent++
+  if (now.silent < SILENT_CHECKS || now.rebuilt || _plManualPause || features.source === 'mic') return
+  now.rebuilt = true
+  _runLog('volfix', `dead-graph ${state}`)
+  _plRebuildAudioEl()
+}
+
+/** Opens whatever is closed between the song and the ear, and tells what that was. `gain`: the output's, if there is one. */
+function mend(el: HTMLMediaElement, gain: number | null): string[] {
   const mended: string[] = []
-  if (muted) {
+  if (el.muted) {
     el.muted = false
     mended.push('unmute')
   }
   disarmFadeIn() // Whoever armed it would have run it by now.
-  if (gain === null && volume <= STUCK) {
+  if (gain === null && el.volume <= STUCK) {
     el.volume = _zvVolume
     mended.push('elvol')
   }
@@ -79,28 +98,11 @@ function check(now: Run, first: boolean) {
     _volGain.connect(_rt.ctx.destination)
     mended.push('gain')
   }
-  const mainStuck = !mixing && main !== null && main.gain.value <= STUCK
-  if (mainStuck && _rt) {
-    set(main.gain, 1, _rt.ctx)
+  if (_rt && _rt.main.gain.value <= STUCK && !hooks.crossfadeActive?.()) {
+    set(_rt.main.gain, 1, _rt.ctx)
     mended.push('main')
   }
-
-  const state = [
-    `v=${short(_zvVolume)} elv=${short(volume)} mut=${Number(muted)}`,
-    `g=${gain === null ? 'native' : short(gain)} mg=${mainGain === undefined ? '-' : short(mainGain)}`,
-    `pk=${alive === null ? '-' : Number(alive)} spec=${Number(_spectrumOn)}`,
-    `ctx=${audioCtx?.state ?? '-'} ct=${short(el.currentTime, 1)} ${now.reason}`,
-  ].join(' ')
-  if (mended.length) _runLog('volfix', `${mended.join('+')} ${state}`)
-  else if (first) _runLog('vprobe', state)
-  _runLogMirror()
-
-  if (alive !== false || el.currentTime <= 5 || mainStuck || mixing) return
-  now.silent++
-  if (now.silent < SILENT_CHECKS || now.rebuilt || _plManualPause || features.source === 'mic') return
-  now.rebuilt = true
-  _runLog('volfix', `dead-graph ${state}`)
-  _plRebuildAudioEl()
+  return mended
 }
 
 function set(gain: AudioParam, value: number, ctx: BaseAudioContext) {

@@ -286,7 +286,8 @@ async function finish(d: Download, done: number) {
   if (!file) {
     if (tooBigToJoin(done)) {
       if (noRoom) throw noRoom
-      _dlProg.delete(key)
+      settle(d)
+      listChanged()
       return setStatus('⚠ 大歌分块已缓存，但手机端合成会闪退：未写入完整歌曲（在线播放不受影响）')
     }
     file = await joined(d, done)

@@ -2,7 +2,7 @@ import type { SpectrumMeta } from '../../protocol/library'
 import { _idb, _idbReq, idbGet } from '../core/db/db'
 import { hooks } from '../core/hooks'
 import { _TOUCH_DEV } from '../core/platform/platform'
-import { setStatus } from '../core/status/status'
+import { setMinorStatus } from '../core/status/status'
 import { clamp } from '../core/text'
 import { _onlineBaseReady } from '../online/bases'
 import { _onlineUrlFor } from '../online/channels'
@@ -37,7 +37,7 @@ const STEADY_MS = 1500
 const HEADER_BYTES = 8
 
 /** How a table comes along matters to those who see the wave. Without a network each song would say the same. */
-const tell = (text: string) => _spectrumOn && navigator.onLine && setStatus(text)
+const tell = (text: string) => _spectrumOn && navigator.onLine && setMinorStatus(text)
 
 interface SegmentRecord {
   v: number

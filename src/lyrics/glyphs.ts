@@ -48,7 +48,7 @@ export function startGlyphs() {
   _lyricFontId = stored(FONT_KEY) ?? _lyricFontId
   _applyLyricFont()
   // Where long lines break depends on the shape of the picture.
-  laidOut.on(() => _sprites.clear())
+  laidOut.on(({ resized }) => resized && _sprites.clear())
   const row = document.getElementById('lyricFontRow')
   if (row) row.onclick = _cycleLyricFont
   showRows('lyricFontRow')

@@ -62,10 +62,10 @@ function selected() {
   return features.source === 'player' ? null : _match.selCid
 }
 
-/** What the list would show now. */
+/** What the list would show now of that which changes elsewhere. It is asked four times a second. */
 function _vselectSig() {
   const lock = shownLock()
-  return JSON.stringify([lock && [lock.title, lock.start, lock.end], _match.cands, selected()])
+  return JSON.stringify([lock && [lock.title, lock.start, lock.end], selected()])
 }
 let _vselSigLast = ''
 

@@ -1,4 +1,13 @@
-import { onStoredElsewhere, store, stored, storedFlag, storedJson, storeFlag, storeJson } from '../core/store'
+import {
+  keepNewest,
+  onStoredElsewhere,
+  store,
+  stored,
+  storedFlag,
+  storedJson,
+  storeFlag,
+  storeJson,
+} from '../core/store'
 import { clamp, isRecord } from '../core/text'
 import { _applyPeq, _ensurePeq, _peqBands } from './peq'
 
@@ -272,7 +281,6 @@ export function _eqMineNames(): string[] {
 }
 
 export function _eqMineSave() {
-  const oldestFirst = Object.keys(_eqMine).sort((a, b) => savedAt(a) - savedAt(b))
-  for (const name of oldestFirst.slice(0, -MOST_SAVED)) delete _eqMine[name]
+  keepNewest(_eqMine, MOST_SAVED, (curve) => curve?.ts)
   storeJson(MINE, _eqMine)
 }

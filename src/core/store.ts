@@ -54,3 +54,12 @@ export const storeFlag = (key: string, on: boolean) => store(key, on ? '1' : '0'
 /** Runs when another tab has changed one of these: what this one would write next undoes it otherwise. */
 export const onStoredElsewhere = (keys: readonly string[], run: () => void) =>
   addEventListener('storage', ({ key }) => key && keys.includes(key) && run())
+
+/** Deletes what is oldest beyond `most` entries; of the same time, what was added first. */
+export function keepNewest<T>(entries: Record<string, T>, most: number, time: (entry: T) => number) {
+  const keys = Object.keys(entries)
+  if (keys.length <= most) return
+  const timeOf = (key: string) => time(entries[key] as T) || 0
+  const oldestFirst = keys.sort((a, b) => timeOf(a) - timeOf(b))
+  for (const key of oldestFirst.slice(0, -most)) delete entries[key]
+}

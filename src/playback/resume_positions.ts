@@ -1,4 +1,4 @@
-import { onStoredElsewhere, storedJson, storeJson } from '../core/store'
+import { keepNewest, onStoredElsewhere, storedJson, storeJson } from '../core/store'
 import { isRecord } from '../core/text'
 import { onPlayer } from './element'
 import { _plKey, _plSwitching, currentItem, type PlaylistItem } from './list'
@@ -33,12 +33,7 @@ export function _zvPosStore() {
   if (!item || !length || _plSwitching) return
   if (at < EDGE_S || at > length - EDGE_S) return _zvPosForget(item)
   _zvPosMap[_plKey(item)] = [Math.round(at), Math.round(length), Date.now()]
-  const keys = Object.keys(_zvPosMap)
-  if (keys.length > MOST) {
-    const time = (key: string) => _zvPosMap[key]?.[2] || 0
-    for (const key of keys.sort((a, b) => time(a) - time(b)).slice(0, keys.length - MOST))
-      delete _zvPosMap[key]
-  }
+  keepNewest(_zvPosMap, MOST, (place) => place?.[2])
   _zvPosFlush()
 }
 

@@ -1,6 +1,6 @@
 import { setText, showRows } from '../core/controls'
 import { _zvDialog } from '../core/dialog/dialog'
-import { onStoredElsewhere, store, stored, storedJson, storeJson } from '../core/store'
+import { keepNewest, onStoredElsewhere, store, stored, storedJson, storeJson } from '../core/store'
 import { isRecord } from '../core/text'
 import { listChanged } from './events'
 import { _plItems, _plKey, currentItem, indexOfKey } from './list'
@@ -49,11 +49,7 @@ export function _zvCountBump(key: string): number {
   if (!key) return 0
   const n = _zvCountOf(key) + 1
   _zvPlayCounts[key] = { n, ts: Date.now() }
-  const songs = Object.entries(_zvPlayCounts)
-  if (songs.length > MOST_SONGS) {
-    songs.sort(([, a], [, b]) => (a.ts || 0) - (b.ts || 0))
-    for (const [oldest] of songs.slice(0, songs.length - MOST_SONGS)) delete _zvPlayCounts[oldest]
-  }
+  keepNewest(_zvPlayCounts, MOST_SONGS, (entry) => entry?.ts)
   const day = _zvDayKey()
   _zvPlayDaily[day] ??= {}
   _zvPlayDaily[day][key] = (Number(_zvPlayDaily[day][key]) || 0) + 1

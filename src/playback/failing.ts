@@ -8,7 +8,6 @@ import { loadSource, onPlayer, playerAudio } from './element'
 import { songChanging } from './events'
 import { _plItems, _plKey, currentItem, type PlaylistItem } from './list'
 import { _plPlay, _plPlayWithRetry } from './play'
-import { songTime } from './position'
 import { _plSrcKeys, setSrcKeys } from './transport'
 
 // A library's song cannot be fetched: once its address is looked up anew and the song goes on there. If that fails
@@ -73,7 +72,6 @@ export function _plDeadStrike(item: PlaylistItem, why: string) {
   const idx = _plItems.indexOf(item)
   if (idx < 0 || item !== currentItem()) return
   item._dead = true
-  item._brokeOffAt = songTime()
   _runLog('pl', `dead idx=${idx} why=${why} name=${item.name.slice(0, 40)}`)
   const next = [..._plItems.slice(idx + 1), ..._plItems.slice(0, idx)].find(({ _dead }) => !_dead)
   if (!next) return setStatus('⚠️ 队列里的歌都取不到文件（原曲库可能已下线）。请重新连接曲库或重新导入歌曲。')

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { open, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { BANDS } from './bands'
@@ -22,7 +22,7 @@ export type Spectra = ReturnType<typeof createSpectra>
 
 /** Spectrum tables, made when they are first asked for and kept until the song changes. */
 export function createSpectra(dir: string, songs: Songs) {
-  mkdirSync(dir, { recursive: true })
+  if (!existsSync(dir)) mkdirSync(dir)
   const waiting: { song: Song; file: string }[] = []
   /** Until when a table is not tried again, ms. */
   const failed = new Map<string, number>()

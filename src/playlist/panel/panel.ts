@@ -44,21 +44,29 @@ export function setPlayerPanel(open: boolean, quiet = false) {
   if (open) _plRender()
   else {
     if (_plSelMode) setSelMode(false)
-    // Its invisible controls leave the keyboard's way. Where the focus came from may be gone; the ball is always there.
-    for (const to of [opener, document.getElementById('playerBtn')])
-      if (el.contains(document.activeElement)) to?.focus({ preventScroll: true })
-    el.inert = true
+    giveFocusBack(el)
   }
   if (open || !quiet) setSettings(false)
   if (!open && !quiet) nudgeImmersive()
   if (!open || was) return
   layerOpened('playerPanel')
-  // Last: to see whether it can have the focus, the browser lays out the page.
+  takeFocus(el) // last: to see whether it can have the focus, the browser lays out the page
+}
+
+function takeFocus(el: HTMLElement) {
   opener = document.activeElement as HTMLElement | null
   const row = el.querySelector<HTMLElement>('.pl-item[tabindex="0"]')
   // A finger on the ball has focused nothing, and browsers take that for a keyboard.
   const focusVisible = !!document.activeElement?.matches(':focus-visible')
   ;(row ?? el).focus({ preventScroll: true, focusVisible })
+}
+
+/** The invisible controls leave the keyboard's way. */
+function giveFocusBack(el: HTMLElement) {
+  // Where the focus came from may be gone; the ball is always there.
+  for (const to of [opener, document.getElementById('playerBtn')])
+    if (el.contains(document.activeElement)) to?.focus({ preventScroll: true })
+  el.inert = true
 }
 
 /** The button over the picture that a device without songs shows. */

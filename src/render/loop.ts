@@ -151,7 +151,6 @@ function plain() {
   ctx.globalCompositeOperation = 'source-over'
   ctx.globalAlpha = 1
   ctx.shadowBlur = 0
-  ctx.shadowColor = 'transparent'
 }
 
 function drawForeground() {

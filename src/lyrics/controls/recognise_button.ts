@@ -29,9 +29,9 @@ let painted = ''
 /** Shows how far a recognition is, or how soon the next one comes by itself. Called in every drawn frame. */
 export function updateRecogUI() {
   const busy = recogUI.mode === 'busy'
-  const follows = autoLock.enabled && (features.source !== 'player' || isOwnMachine())
-  const left = follows && autoLock.nextAt ? (autoLock.nextAt - performance.now()) / 1000 : 0
-  const waiting = !busy && left > 0 && left <= (autoLock.grace || 20)
+  const left = autoLock.enabled && autoLock.nextAt ? (autoLock.nextAt - performance.now()) / 1000 : 0
+  const soon = left > 0 && left <= (autoLock.grace || 20)
+  const waiting = !busy && soon && (features.source !== 'player' || isOwnMachine())
   if (!busy && !waiting) {
     if (painted) paint('', ' 识别歌曲', 0, '')
     painted = ''

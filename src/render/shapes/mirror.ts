@@ -74,8 +74,9 @@ function strokeBand(band: Band, { left, right, cy, hue: base }: Wave) {
   const rise = bandLine(band)
   ctx.lineWidth = band.width
   ctx.shadowBlur = mirrorGlow() * _shapeScale
-  ctx.shadowColor = hsl(base + band.hue + band.span / 2, 100, 60)
-  ctx.strokeStyle = rainbowStroke(left, right, base + band.hue + 30 * t, band.span)
+  if (ctx.shadowBlur) ctx.shadowColor = hsl(base + band.hue + band.span / 2, 100, 60)
+  // Whole degrees are read faster.
+  ctx.strokeStyle = rainbowStroke(left, right, Math.round(base + band.hue + 30 * t), band.span)
   const step = (right - left) / (POINTS - 1)
   for (const side of [-1, 1]) {
     ctx.beginPath()

@@ -47,7 +47,6 @@ export function drawShape() {
   if (_specCfg.shape === 'custom' && hooks.drawCustom) return hooks.drawCustom()
   if (!_spectrumOn) return
   ctx.shadowBlur = 0
-  ctx.shadowColor = 'transparent'
   const draw = SHAPES.get(_specCfg.shape) ?? drawMirror
   draw(currentWave())
 }

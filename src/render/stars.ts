@@ -24,6 +24,8 @@ interface WarpStar {
   tw: number
   warm: boolean
   colour: string
+  /** Which of the few strokes draws it, where stars are drawn together; -1 is none. */
+  stroke: number
 }
 interface BgStar {
   nx: number
@@ -75,7 +77,7 @@ export function initStars() {
     const size = 0.4 + draw() * draw() * 2.6
     const tw = 0.5 + 0.5 * draw()
     const colour = warm ? shade(10 + 20 * draw(), 70) : shade(200 + 40 * draw(), 50)
-    return { x, y, z, pz: z, size, tw, warm, colour }
+    return { x, y, z, pz: z, size, tw, warm, colour, stroke: -1 }
   }).sort(byColour)
   BG_STARS = Array.from({ length: BG_STAR_COUNT }, () => {
     const warm = draw() < 0.08
@@ -159,15 +161,15 @@ function drawStreak(star: WarpStar) {
 }
 
 function drawBatched(step: number) {
-  for (const star of STARS) fly(star, step)
-  STROKES.forEach(({ style, width }, group) => {
+  for (const star of STARS) {
+    const flies = fly(star, step) || step === 0
+    star.stroke = flies ? (star.warm ? 1 : 0) + (star.z < 0.5 ? 2 : 0) : -1
+  }
+  STROKES.forEach(({ style, width }, stroke) => {
     ctx.strokeStyle = style
     ctx.lineWidth = width
     ctx.beginPath()
-    for (const star of STARS) {
-      const passed = step > 0 && star.z === star.pz
-      if (!passed && group === (star.warm ? 1 : 0) + (star.z < 0.5 ? 2 : 0)) trace(star, width)
-    }
+    for (const star of STARS) if (star.stroke === stroke) trace(star, width)
     ctx.stroke()
   })
 }

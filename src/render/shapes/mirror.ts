@@ -1,7 +1,7 @@
 import { features } from '../../audio/features'
 import { _specCfg } from '../../audio/spectrum_config'
 import { H } from '../../core/layout/layout'
-import { _perfGlow } from '../../core/platform/platform'
+import { _LITE_GFX, _perfGlow } from '../../core/platform/platform'
 import { hsl, hsla, lerp } from '../../core/text'
 import { ctx, t } from '../loop'
 import { _shapeScale } from './glow'
@@ -49,7 +49,7 @@ export function rises({ from, to, amp }: Band) {
   return false
 }
 /** Points of a line from end to end, and how far each rises, in pixels: through the band's values in soft bends. */
-export const POINTS = 128
+export const POINTS = _LITE_GFX ? 64 : 128
 const line = new Float32Array(POINTS)
 export function bandLine({ from, to, amp }: Band) {
   const { spec } = features

@@ -64,7 +64,7 @@ test('a paused song is recognised, and its lyric goes with it', async () => {
   // The service knows an edition of the song that begins 5 s later.
   const reply = { ...choice, anchor: { songSecAtClick: at + 5, by: 'audd' } }
   expect(await answered(cloudRecognize(false), reply, () => seekTo(20))).toBe('choice')
-  expect([sent.meta.p, sent.meta.b].map((sec) => sec.toFixed(1))).toEqual([at.toFixed(1), at.toFixed(1)])
+  for (const sec of [sent.meta.p, sent.meta.b]) expect(sec).toBeCloseTo(at, 1)
   expect(atob(sent.audio).length).toBeCloseTo(15 * 16_000 + 44, -2)
   expect([lyrics.title, lyrics.source, _match.selCid, _plManual]).toEqual(['晴天', 'audd', '7', null])
   expect(currentSongSec()).toBeCloseTo(25, 1)

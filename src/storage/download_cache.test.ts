@@ -160,6 +160,10 @@ test('the song that plays its stored beginning goes on when the rest arrives', a
   line.stop = [_PL_SEG + 1000]
   line.cut = true
   await _plCloudCache(row, URL_)
+  let goOn = () => {}
+  line.held = new Promise((resolve) => {
+    goOn = resolve
+  })
   _plPlay(0)
   const el = _plAudioEl()
   await expect.poll(() => el.currentTime).toBeGreaterThan(0.1)
@@ -167,6 +171,7 @@ test('the song that plays its stored beginning goes on when the rest arrives', a
   el.currentTime = 100
   const address = () => _swStreamUrl(_plItems[0] as PlaylistItem)
   const before = address()
+  goOn()
   await _plCloudCache(row, URL_)
   // Under the same one the browser would end the song where it ended before.
   await expect.poll(address).not.toBe(before)

@@ -2,7 +2,7 @@ import type { SpectrumMeta } from '../../protocol/library'
 import { _idb, _idbReq, idbGet } from '../core/db/db'
 import { hooks } from '../core/hooks'
 import { _TOUCH_DEV } from '../core/platform/platform'
-import { setMinorStatus } from '../core/status/status'
+import { setStatus } from '../core/status/status'
 import { clamp } from '../core/text'
 import { _onlineBaseReady } from '../online/bases'
 import { _onlineUrlFor } from '../online/channels'
@@ -36,8 +36,8 @@ const STEADY_MS = 1500
 /** Frames of the file lie behind two numbers. */
 const HEADER_BYTES = 8
 
-/** How a table comes along matters to those who see the wave. Without a network each song would say the same. */
-const tell = (text: string) => _spectrumOn && navigator.onLine && setMinorStatus(text)
+/** How a table comes along matters to those who see the wave. */
+const tell = (text: string) => _spectrumOn && setStatus(text)
 
 interface SegmentRecord {
   v: number
@@ -53,8 +53,6 @@ let job: { key: string; abort: AbortController } | null = null
 let waiting: { item: PlaylistItem; key: string; timer: number } | null = null
 /** The song whose table was asked for last. */
 let asked = ''
-/** The song whose table broke off with the network. */
-let brokenOff = ''
 
 const currentKey = () => {
   const item = currentItem()
@@ -67,16 +65,7 @@ export function startSpectrumRemote() {
   onPlayer('playing', () => {
     // A song that was restored with the page starts without the player having been given it.
     const item = currentItem()
-    if (!item) return
-    const key = _plKey(item)
-    // A streamed song that plays again has the network back, too.
-    if (key !== asked || (key === brokenOff && item.online && !item.file)) begin(item)
-  })
-  addEventListener('online', () => {
-    const item = currentItem()
-    if (!item || _plKey(item) !== brokenOff) return
-    begin(item)
-    loadWhenSteady()
+    if (item && _plKey(item) !== asked) begin(item)
   })
   for (const type of ['canplay', 'playing'] as const) onPlayer(type, loadWhenSteady)
   for (const type of ['waiting', 'stalled'] as const)
@@ -122,7 +111,6 @@ export const specJobRuns = () => !!job
 export async function _specLoad(item: PlaylistItem) {
   const key = _plKey(item)
   asked = key
-  brokenOff = ''
   if (job?.key === key || (_specCur?.key === key && !_specCur.valid)) return
   stopSpecJob()
   setSpecCur(null)
@@ -138,10 +126,9 @@ export async function _specLoad(item: PlaylistItem) {
       const { n, fps, srv, frames } = record
       setSpecCur({ key, n, fps: fps || SPEC_FPS, frames: new Uint8Array(frames), valid: null, srv: !!srv })
     } else await fetchTable(item, key, mine.abort.signal, gone)
-  } catch (error) {
+  } catch {
     if (gone()) return
     setSpecCur(null)
-    if (error instanceof TypeError) brokenOff = key // what `fetch` throws without an answer
     tell('○ 服务器未提供此歌频谱（手机不再本机解码）；如需频谱请切「实时分析」（前台）')
   } finally {
     if (job === mine) job = null

@@ -4,7 +4,7 @@ import { startElement } from '../playback/element'
 import { setItems } from '../playback/list'
 import { setLeftAt } from '../playback/resume'
 import { FFT_BINS } from './features'
-import { _specLoad, startSpectrumRemote } from './spectrum_remote'
+import { _specLoad } from './spectrum_remote'
 import { setSpecSrc } from './spectrum_state'
 import { _specCur, _specDeleteAll, _specFrameAt, type SpectrumRecord, setSpecCur } from './spectrum_tables'
 
@@ -111,20 +111,6 @@ test('a song that is left before its table arrives gets none; a server without o
     await _specLoad(song)
     expect([_specCur, asked]).toEqual([null, []])
   }
-})
-
-test('a table that broke off with the network goes on when that is back', async () => {
-  startSpectrumRemote()
-  const answer = meta
-  meta = () => {
-    throw new TypeError('Failed to fetch')
-  }
-  await _specLoad(song)
-  expect(_specCur).toBeNull()
-  meta = answer
-  dispatchEvent(new Event('online'))
-  await expect.poll(() => keys()).toEqual([KEY])
-  expect(first(20)).toBe(40)
 })
 
 test('the chunk that plays is loaded first, then what follows soon', async () => {

@@ -1,5 +1,5 @@
 import { _idb, idbDelete, idbGet, idbKeys, idbPut } from '../core/db/db'
-import { addStatus, setStatus } from '../core/status/status'
+import { setStatus } from '../core/status/status'
 import { _libById } from '../online/registry'
 import { listChanged } from '../playback/events'
 import { _plDlShouldYield } from '../playback/partial'
@@ -303,7 +303,7 @@ async function finish(d: Download, done: number) {
   dropDownload(key)
   void saveLibrary().catch(() => {})
   listChanged()
-  addStatus(
+  setStatus(
     inStore
       ? '✓ 音乐已缓存到手机（频谱已同态缓存，离线可秒开）'
       : `● 已缓存到本机：${name}（刷新/退出不丢、离线可播）`,

@@ -82,7 +82,6 @@ function failed(el: HTMLAudioElement) {
   if (item) setLeftAt(item, at)
   // A song that was only laid ready starts nothing. ▶ loads it anew.
   if (!wanted) return
-  if (item && error?.code === MediaError.MEDIA_ERR_NETWORK) item._brokeOffAt = at
   if (item && !playsStored() && (useStored(item, at) || _plPartialFallbackLocal())) return
   _zvSkipBadNote(el)
   if (!item) return remote()

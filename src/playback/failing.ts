@@ -6,9 +6,8 @@ import { songUrl } from '../online/channels'
 import { _zvSkipBadOn, retryRuns } from './auto_skip'
 import { loadSource, onPlayer, playerAudio } from './element'
 import { songChanging } from './events'
-import { _plItems, _plKey, currentItem, type PlaylistItem } from './list'
+import { _plItems, currentItem, type PlaylistItem } from './list'
 import { _plPlay, _plPlayWithRetry } from './play'
-import { _plSrcKeys, setSrcKeys } from './transport'
 
 // A library's song cannot be fetched: once its address is looked up anew and the song goes on there. If that fails
 // too, the song is dead until it is asked for again, and another one plays.
@@ -82,9 +81,6 @@ export function _plDeadStrike(item: PlaylistItem, why: string) {
   skipped++
   setStatus(`⚠️ 取不到音频（曲库可能已下线），已跳过：${item.name.slice(0, 24) || '这首歌'}`)
   setTimeout(() => {
-    if (currentItem() !== item) return
-    // The music leaves the order in which the dead song stood. "Next" would lead back into it, and from there here again.
-    if (!_plSrcKeys?.includes(_plKey(next))) setSrcKeys(null)
-    _plPlay(_plItems.indexOf(next), { auto: true })
+    if (currentItem() === item) _plPlay(_plItems.indexOf(next), { auto: true })
   }, SKIP_MS)
 }

@@ -48,8 +48,6 @@ export interface PlaylistItem {
   _durEst?: number
   /** Its source could not be fetched: automatic steps pass over it until it is asked for again. */
   _dead?: boolean
-  /** Where the network broke it off: it goes on there, since an hour's mix is more than its beginning. */
-  _brokeOffAt?: number
 }
 
 export interface BigSegInfo {

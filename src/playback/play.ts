@@ -244,8 +244,7 @@ function start(idx: number, item: PlaylistItem, request: PlayRequest) {
   const why = whyNever(item)
   if (why) return refuse(why)
 
-  let at = request.at ?? item._brokeOffAt ?? 0
-  delete item._brokeOffAt
+  let at = request.at ?? 0
   if (inPieces) {
     item._segIdx = _plBigSegOfTime(item, at)
     at = Math.max(0, at - _plBigSegStartTime(item, item._segIdx))

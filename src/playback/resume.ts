@@ -39,7 +39,7 @@ export function _plResume() {
 }
 
 /** ▶ was pressed while the page still starts: the last song is meant. */
-export let early = false
+let early = false
 function playRestored(restored: Promise<void>) {
   if (early) return
   early = true

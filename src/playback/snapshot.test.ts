@@ -2,8 +2,6 @@ import { beforeEach, expect, test } from 'vitest'
 import { tone } from '../../test/tone'
 import { openDatabase } from '../core/db/db'
 import { startStatus } from '../core/status/status'
-import { _libStoreLoad } from '../online/registry'
-import { storeRows } from '../online/rows'
 import { _plLibReadyResolve } from '../storage/library_ready'
 import { setAutoResumeOn } from './auto_resume'
 import { playerAudio, startElement } from './element'
@@ -12,7 +10,6 @@ import { _plIdx, _plItems, type PlaylistItem, setItems, setManualPause } from '.
 import { _plPlay } from './play'
 import { seekTo, songTime } from './position'
 import { _plRestorePlaybackState, _plSavePlaybackState, startSnapshot } from './snapshot'
-import { _plNextMarkKey } from './transport'
 
 const KEY = 'zelvo_playback'
 const song = (name: string): PlaylistItem => {
@@ -79,23 +76,6 @@ test('a song of a library is put into the list again', async () => {
   })
   await _plRestorePlaybackState()
   expect([_plIdx, _plItems[2]?.oid, new URL(playerAudio.src).search]).toEqual([2, '7', '?id=7'])
-})
-
-test('a song of a library that is alone on the list is followed by the rest of the library', async () => {
-  localStorage.zv_libs_v1 = JSON.stringify({
-    active: 'home',
-    libs: [{ id: 'home', url: 'https://home.example' }],
-  })
-  _libStoreLoad()
-  storeRows(
-    'home',
-    [7, 8].map((id) => ({ id, name: `x${id}`, size: 9 })),
-  )
-  setItems([], -1)
-  const key = 'x7|9'
-  save({ key, name: 'x7', cur: { key, name: 'x7', oid: '7', size: 9, online: true, lib: '', url: '' } })
-  await _plRestorePlaybackState()
-  expect(_plNextMarkKey()).toBe('x8|9')
 })
 
 test('gives way to what the user starts meanwhile', async () => {

@@ -10,7 +10,6 @@ import { stored, storedJson, storeJson } from '../core/store'
 import { isRecord, leFmt } from '../core/text'
 import { _onlineBaseReady } from '../online/bases'
 import { songUrl } from '../online/channels'
-import { _plOnlineList, _plOnlinePrimeFromCache } from '../online/online_list'
 import { _plIsBigLocal, isBigSong } from '../storage/big_files'
 import { storedFile } from '../storage/hydrate'
 import { _plLibReady } from '../storage/library_ready'
@@ -35,8 +34,8 @@ import {
 import { _plPickSrc, chooseStream } from './play'
 import { songLength, songTime } from './position'
 import { playRequest } from './request'
-import { early, setLeftAt } from './resume'
-import { _plCaptureSrc, _plModeUi, setSrcKeys } from './transport'
+import { setLeftAt } from './resume'
+import { _plCaptureSrc, _plModeUi } from './transport'
 
 // What plays and where it stands is kept in two places: key-value storage, written at once, and the database, which
 // systems clear less often. The next start brings the newer one back.
@@ -201,13 +200,6 @@ function findSong({ key, name, cur }: Partial<PlaybackSnapshot>): PlaylistItem |
   return item
 }
 
-/** Where only a library's song is on the list, as in cars, it would be followed by itself for ever. */
-function goOnInLibrary(key: string) {
-  _plOnlinePrimeFromCache()
-  const keys = _plOnlineList.map(({ fkey }) => fkey)
-  if (keys.includes(key)) setSrcKeys(keys)
-}
-
 async function layReady(
   item: PlaylistItem,
   { position, playing }: Partial<PlaybackSnapshot>,
@@ -218,22 +210,18 @@ async function layReady(
   setItems(_plItems, _plItems.indexOf(item))
   _plHistSeed(key)
   if (hooks.shownKeys?.()?.includes(key)) _plCaptureSrc()
-  if (_plItems.length === 1) goOnInLibrary(key)
   setLeftAt(item, at)
 
   const ready = await load(item, at, givesWay)
   if (givesWay()) return
   listChanged()
   _plUpdateHeart()
-  const say = (note: string) =>
-    setStatus(`● 已恢复上次播放：${item.name || '歌曲'}${at ? `（${leFmt(at)}）` : ''}${note}`)
-  const pressPlay = '（点播放继续）'
-  say(!ready ? '（大文件请手动点播）' : playing && !_autoResumeOn && !early ? pressPlay : '')
+  const note = !ready ? '（大文件请手动点播）' : playing && !_autoResumeOn ? '（点播放继续）' : ''
+  setStatus(`● 已恢复上次播放：${item.name || '歌曲'}${at ? `（${leFmt(at)}）` : ''}${note}`)
   if (!ready || !playing || !_autoResumeOn) return
   playerAudio.play().catch(() => {
     // Before the first touch browsers refuse. In realtime mode that touch resumes the song.
     if (_specSrc === 'rt') setRtBgPending(true)
-    else say(pressPlay)
   })
 }
 

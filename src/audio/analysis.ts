@@ -36,8 +36,7 @@ export function update(dt: number) {
   const energy = features.bass + features.mid + features.treble
   features.level = energy / 3
   features.purity = Math.min(1, (features.treble / (energy + 0.0001)) * 2)
-  usual ||= features.level
-  usual += (features.level - usual) * share(0.1, dt)
+  usual = (usual || features.level) * 0.9 + features.level * 0.1
 
   const threshold = Math.max(mic ? 0.12 : 0.18, usual * 1.4 + 0.06)
   const target = energy < threshold ? 0 : Math.min(1, (energy - threshold) / (threshold * 1.5))

@@ -65,10 +65,8 @@ export async function _plPlayOnline(row: OnlineItem, auto = false) {
       setStatus('✓ 已缓存：手机本地播放（音乐+频谱都已在这台手机上）')
     return
   }
-  const slow = setTimeout(setStatus, 400, '◌ 正在连接曲库…')
   await _onlineBaseReady()
   await _libDirectWait(lib, DIRECT_MS)
-  clearTimeout(slow)
   // Another tap may have brought it into the list meanwhile.
   if (!stillWanted(request) || playEntry()) return
   const url = songUrl(row, id)

@@ -16,6 +16,7 @@ export function _zvDialog(
   buttons?: readonly string[] | null,
   onBtn: readonly ((() => void) | null | undefined)[] = [],
 ): HTMLElement | undefined {
+  _dialogClose()
   try {
     const veil = copyOf('dialogMarkup')
     const heading = part('h2', veil)

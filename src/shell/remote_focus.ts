@@ -94,7 +94,7 @@ export function moveFocus(key: string, held = false) {
         .sort((a, b) => a.far - b.far)
         .find(({ el }) => reachable(el, now))?.el
     : // A panel that has just opened holds the focus itself.
-      (stops.find((el) => now.contains(el) && now !== document.body && reachable(el, null)) ?? nearest(stops))
+      (stops.find((el) => now.contains(el) && reachable(el, null)) ?? stops.find((el) => reachable(el, null)))
   if (held && next && scrollerOf(now) !== scrollerOf(next)) return false
   next?.focus()
   return !!next

@@ -22,8 +22,6 @@ export const panelOpen = () => playerPanelEl().matches('.show')
 export const panelToggled = event<boolean>('panelToggled')
 
 let closing = 0
-/** What had the focus before the list. */
-let opener: HTMLElement | null = null
 
 /** Opens or closes the song list. `quiet`: for another panel that is just opening and takes its place. */
 export function setPlayerPanel(open: boolean, quiet = false) {
@@ -44,7 +42,10 @@ export function setPlayerPanel(open: boolean, quiet = false) {
   if (open) _plRender()
   else {
     if (_plSelMode) setSelMode(false)
-    giveFocusBack(el)
+    // Its invisible controls leave the keyboard's way; the ball opens it again.
+    if (el.contains(document.activeElement))
+      document.getElementById('playerBtn')?.focus({ preventScroll: true })
+    el.inert = true
   }
   if (open || !quiet) setSettings(false)
   if (!open && !quiet) nudgeImmersive()
@@ -54,19 +55,10 @@ export function setPlayerPanel(open: boolean, quiet = false) {
 }
 
 function takeFocus(el: HTMLElement) {
-  opener = document.activeElement as HTMLElement | null
   const row = el.querySelector<HTMLElement>('.pl-item[tabindex="0"]')
   // A finger on the ball has focused nothing, and browsers take that for a keyboard.
   const focusVisible = !!document.activeElement?.matches(':focus-visible')
   ;(row ?? el).focus({ preventScroll: true, focusVisible })
-}
-
-/** The invisible controls leave the keyboard's way. */
-function giveFocusBack(el: HTMLElement) {
-  // Where the focus came from may be gone; the ball is always there.
-  for (const to of [opener, document.getElementById('playerBtn')])
-    if (el.contains(document.activeElement)) to?.focus({ preventScroll: true })
-  el.inert = true
 }
 
 /** The button over the picture that a device without songs shows. */

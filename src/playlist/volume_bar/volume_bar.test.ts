@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { _setVolume, toggleMute } from '../../audio/output'
+import { _setVolume } from '../../audio/output'
 import { startElement } from '../../playback/element'
 import { startVolumeBar } from './volume_bar'
 
@@ -28,7 +28,7 @@ test('slider, wheel and mute button follow the volume and set it', () => {
   mute.click()
   expect(shown()).toEqual(['98', '98%', 'false'])
   _setVolume(0.6, true)
-  toggleMute() // by a key
+  _setVolume(0, true) // by a key
   mute.click()
   expect(shown()).toEqual(['60', '60%', 'false'])
   slider.value = '35'

@@ -132,7 +132,7 @@ const isHere = ({ name }: OnlineItem, key: string) =>
   _plItems.some((own) => own.name === name && _plKey(own) === key && isWholeHere(own))
 
 function downloadCell(el: HTMLElement, item: OnlineItem, key: string, size: string) {
-  const button = (look: string, text: string, title: string) => {
+  const button = (look: string, text: string, title = '') => {
     el.classList.add(look)
     el.textContent = text
     el.title = title
@@ -146,9 +146,9 @@ function downloadCell(el: HTMLElement, item: OnlineItem, key: string, size: stri
   const retry = _plDlRetry.get(key)
   // Also what only tells keeps the tap: the second of two quick ones would play the song.
   if (_plCaching.has(key) && _dlProg.has(key))
-    button('pl-size-dl', `⬇ ${Math.round((_dlProg.get(key) ?? 0) * 100)}%`, '正在下载到本机')
+    button('pl-size-dl', `⬇ ${Math.round((_dlProg.get(key) ?? 0) * 100)}%`)
   else if (failed) button('pl-size-fail', '⚠ 重试', `${failed}（点这里再试一次）`)
-  else if (retry) button('pl-size-dl', `↻ 重试 ${retry}/${_PL_RETRY_MAX}`, '马上自动再试')
+  else if (retry) button('pl-size-dl', `↻ 重试 ${retry}/${_PL_RETRY_MAX}`)
   else if (_dlCacheMap.get(key)?.status === 'full' || isHere(item, key)) el.textContent = '✓ 已下载'
   else if (size) button('pl-size-dl', `⬇ ${size}`, '点这里下载到本机（下好之后离线也能听）')
   else return null

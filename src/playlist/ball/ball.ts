@@ -48,7 +48,7 @@ export function startBall() {
     if (!press || press.swiped || press.id !== e.pointerId) return
     const { x, y } = _rotXY(e)
     const [dx, dy] = [x - press.x, y - press.y]
-    press.far = Math.max(Math.abs(dx), Math.abs(dy))
+    press.far = Math.max(press.far, Math.abs(dx), Math.abs(dy))
     if (press.far < TH) return
     press.swiped = true
     const action = _ballSwipeAction(dx, dy, _CAR_MODE)

@@ -34,10 +34,8 @@ export function headFor(song: Found) {
 }
 
 /** What stands above the name of the playing song while no mix is near. */
-export function _mbArtistKicker(item: Found = heading ?? currentItem()) {
-  if (item) return _zvArtist(item).trim() || '正在播放'
-  return _plItems.length ? '还没有播放' : '还没有歌曲'
-}
+export const _mbArtistKicker = (item: Found = heading ?? currentItem()) =>
+  (item && _zvArtist(item).trim()) || (_plItems.length ? '正在播放' : '还没有歌曲')
 
 function _mbFillCard(card: HTMLElement, label: string, item: Found, ghost = '') {
   const title = item ? _zvTitle(item).trim() : ''
@@ -76,7 +74,7 @@ export function _mbRenderCards() {
     const next = neighbours(song)
     shown = [next.before, song, next.after]
     _mbFillCard(before, '上一首', next.before, next.ghost)
-    _mbFillCard(now, _mbArtistKicker(song), song, '点 ▶ 开始')
+    _mbFillCard(now, _mbArtistKicker(song), song)
     _mbFillCard(after, '下一首', next.after)
   }
   _mbTightName()

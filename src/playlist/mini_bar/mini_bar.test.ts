@@ -190,8 +190,8 @@ test('the crossfade is told in the bar; held, the middle card asks for it', asyn
   expect(_plKey(_plItems[_plIdx] as PlaylistItem)).toContain('A|')
 })
 
-test('with songs but none chosen, the middle card tells how to begin', () => {
+test('with songs but none chosen, the middle card names none', () => {
   setIdx(-1)
   listChanged()
-  expect([labels()[1], names()[1]]).toEqual(['还没有播放', '点 ▶ 开始'])
+  expect([labels()[1], names()[1]]).toEqual(['正在播放', '—'])
 })

@@ -15,6 +15,8 @@ import { _mbRest, startStrip } from './strip'
 
 // The bar at the lower edge: always there, so that one thumb controls the music.
 
+let _mbOpenedAt = 0
+
 /** Brings everything in the bar up to date. */
 export function _mbSyncMiniBar() {
   const like = part('#mbLike')
@@ -27,7 +29,8 @@ export function _mbSyncMiniBar() {
   _mbSyncProgress()
 }
 
-function open() {
+function _mbSet() {
+  _mbOpenedAt = performance.now()
   for (const id of ['#miniBar', '#mbProgress']) part(id).classList.add('show')
   part('#miniBar').inert = false
   document.body.classList.add('mb-open')
@@ -69,7 +72,7 @@ export function startMiniBar() {
   part('#stripTrack').append(card(), middle, card())
 
   startStrip(openList)
-  startProgress()
+  startProgress(() => _mbOpenedAt)
   part('#mbPl').onclick = () => {
     _hapt(6)
     setPlayerPanel(!panelOpen())
@@ -86,5 +89,5 @@ export function startMiniBar() {
   addEventListener('resize', _mbTightName)
   songStarted.on(() => headFor(null))
   for (const event of [songStarted, listChanged, likesChanged]) event.on(() => _mbSyncMiniBar())
-  open()
+  _mbSet()
 }

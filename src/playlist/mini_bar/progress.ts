@@ -14,6 +14,8 @@ import { _MB_RSAFE, _mbSyncXfZone } from './mix_zone'
 
 /** So near its left end the song begins anew. */
 const START_PX = 12
+/** The line still opens: its width would put the press somewhere else. */
+const OPENING_MS = 320
 
 /** The finger on the line. */
 let seeking: {
@@ -85,7 +87,8 @@ function bubble(now: NonNullable<typeof seeking>, share: number, width: number) 
   now.step = step
 }
 
-export function startProgress() {
+/** `openedAt`: when the bar came up, by the page's clock. */
+export function startProgress(openedAt: () => number) {
   const el = line()
   el.style.setProperty('--mb-rsafe', `${_MB_RSAFE}px`)
   // A remote control's arrows move on from here; they cannot seek.
@@ -94,7 +97,7 @@ export function startProgress() {
   el.addEventListener('pointerdown', (e) => {
     const r = _rotRect(el.getBoundingClientRect())
     const dead = _rotXY(e).x >= r.right - _MB_RSAFE
-    if (seeking || e.button || dead || !currentItem()) return
+    if (seeking || e.button || dead || !currentItem() || performance.now() - openedAt() < OPENING_MS) return
     seeking = { id: e.pointerId, step: -1, length: 0, end: '' }
     el.classList.add('drag', 'seeking')
     el.setPointerCapture(e.pointerId)

@@ -1,4 +1,5 @@
 import { randomInt } from 'node:crypto'
+import type { IncomingMessage } from 'node:http'
 import type {
   AuthReply,
   PairPermit,
@@ -8,7 +9,7 @@ import type {
   PairState,
 } from '../protocol/account'
 import type { Accounts } from './accounts'
-import { clientAddress, isLoopbackName, isOfHouse, lanAddress } from './address'
+import { clientAddress, isLocal, isLoopbackName, isOfHouse, lanAddress } from './address'
 import { type Call, Refusal, type Routes, readJson, textOf } from './http'
 import { limit } from './limits'
 import type { Owner } from './owner'
@@ -198,12 +199,17 @@ export function createPairing(store: Store, owner: Owner, official: string, addr
   return {
     routes,
     start: beat,
-    /** The account service knows the account at this address. */
-    async permits(name: string, from: string) {
+    /** The account service knows the account at the client's address. */
+    async permits(name: string, req: IncomingMessage) {
       if (!binding) return false
+      let address = clientAddress(req)
       // The service sees pages of this machine under its address in the house, unless it runs here too.
-      const isHere = isLoopbackName(new URL(binding.official).hostname)
-      const asked: PairPermit = { name, address: from === 'loopback' && !isHere ? lanAddress() : from }
+      if (address === 'loopback' && !isLoopbackName(new URL(binding.official).hostname)) {
+        // Who comes through a tunnel may be anywhere.
+        if (!isLocal(req)) return false
+        address = lanAddress()
+      }
+      const asked: PairPermit = { name, address }
       return (await ask<{ ok: boolean }>(binding, '/api/pair/permit', asked)).value.ok === true
     },
   }

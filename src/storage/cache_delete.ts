@@ -84,7 +84,6 @@ export async function _plCacheDeleteKeys(keys: readonly string[]) {
   }
   void saveLibrary().catch(() => {})
   listChanged()
-  if (!count) return setStatus('⚠️ 本机缓存没能删除，请稍后再试')
   const room = _plBytes(freed)
   setStatus(`🗑 已删除 ${count} 首的本机缓存${room && `，释放 ${room}`}；云端还在，随时可重新下载`)
 }

@@ -275,17 +275,10 @@ function whyHttp(status: number) {
 async function finish(d: Download, done: number) {
   const { key, name, size, oid, lib } = d
   const { signal } = d.end
-  let noRoom: unknown
-  let file = !_opfReady()
-    ? null
-    : await _opfWriteAll(key, name, size, oid, lib).catch((error) => {
-        noRoom = error
-        return null
-      })
+  let file = _opfReady() ? await _opfWriteAll(key, name, size, oid, lib) : null
   const inStore = !!file
   if (!file) {
     if (tooBigToJoin(done)) {
-      if (noRoom) throw noRoom
       settle(d)
       listChanged()
       return setStatus('⚠ 大歌分块已缓存，但手机端合成会闪退：未写入完整歌曲（在线播放不受影响）')

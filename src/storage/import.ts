@@ -39,8 +39,7 @@ export const songsImported = event('songsImported')
 
 export async function _plImportLocalFiles(list: Iterable<File>) {
   const zh = new Intl.Collator('zh')
-  // By folder, so that albums stay together.
-  const place = (file: File) => pathOf(file) || file.name
+  const place = (file: File) => file.webkitRelativePath || file.name
   const files = [...list]
     .filter((file) => _LOCAL_AUDIO_RE.test(file.name) || _LOCAL_AUDIO_RE.test(file.webkitRelativePath))
     .sort((a, b) => zh.compare(place(a), place(b)))

@@ -150,8 +150,7 @@ export async function _opfStoreLocalFile(
   }
 }
 
-/** Copies a finished download from its chunks; the stored file, or null when it is not whole. Throws when there is no
- *  room for both. */
+/** Copies a finished download from its chunks; the stored file, or null when it is not whole. */
 export async function _opfWriteAll(
   key: string,
   name: string,
@@ -175,8 +174,7 @@ export async function _opfWriteAll(
     if (!file) return null
     await remember(key, name, file.size, oid, lib)
     return file
-  } catch (error) {
-    if ((error as Error).name === 'QuotaExceededError') throw error
+  } catch {
     return null
   }
 }

@@ -5,7 +5,7 @@ import { currentSongSec, setLyricSec, songSec } from './clock'
 import { setRecogIdle } from './controls/recog_state'
 import { showEmptyTip } from './empty_tip/empty_tip'
 import { link } from './link'
-import { _plManual, LOOKUP, manualNow, plainSource, setLockActive, setManual } from './locks'
+import { _plManual, LOOKUP, manualNow, setLockActive, setManual } from './locks'
 import { parseLRC } from './lrc'
 import { lyrics, setLyrics } from './lyric_state'
 
@@ -16,8 +16,7 @@ const LABELS: Record<string, string> = {
   acr: '🎵 识别',
   manual_lrclib: '🎵 识别',
 }
-const labelOf = (source: string) =>
-  source.includes('_auto') ? '🔄 自动' : (LABELS[plainSource(source)] ?? '🔍 手动')
+const labelOf = (source: string) => (source.includes('_auto') ? '🔄 自动' : (LABELS[source] ?? '🔍 手动'))
 
 /** Puts lyrics on screen, wherever they come from: the desktop program, a recognition, a search, a stored lock. */
 export function applyLyrics(message: Omit<LyricsMessage, 'type'>) {

@@ -210,15 +210,12 @@ function endPlayedOut(now: number) {
   _plEndManual()
 }
 
-const SOON_SEC = 2
-
 /** Shows the lyric that was locked last, where no segment has its own. */
 function _plMaybeApplyCurLrc(key: string) {
   const snapshot = _plCurLrcs.get(key)
   const now = songTime()
   if (!snapshot?.lrc || snapshot.locked !== true || manualNow()) return
-  // Nor where one begins at once: a lyric that was locked to the whole song rarely starts exactly at 0.
-  if (_plLocks.get(key)?.segments.some((seg) => covers(seg, now) || covers(seg, now + SOON_SEC))) return
+  if (_plLocks.get(key)?.segments.some((seg) => covers(seg, now))) return
   const { source, title, artist, lrc } = snapshot
   applyLyrics({ source: source || 'cloud', title, artist, lrc, audio_offset_sec: now })
 }

@@ -2,7 +2,7 @@
  *  of it. Rejects with an AbortError then, if the work heeds the signal. */
 export async function inTime<T>(ms: number, work: (signal: AbortSignal) => Promise<T>): Promise<T> {
   const stop = new AbortController()
-  const timer = setTimeout(() => stop.abort(new DOMException('服务器一直没有回应', 'AbortError')), ms)
+  const timer = setTimeout(() => stop.abort(), ms)
   try {
     return await work(stop.signal)
   } finally {

@@ -21,18 +21,14 @@ export function _setSearchHint(title = '') {
   if (input) input.placeholder = title || HINT
 }
 
-/** Typed, but not looked for yet: a song that ends meanwhile doesn't take it from under the user's fingers. */
-let draft = false
-
-async function doSearch() {
+function doSearch() {
   const query = field()?.value.trim() || _recogHint
-  if (!query) return setStatus('⚠ 请先输入歌名、歌手，或一句歌词')
-  draft = false
-  if ((await searchLyrics(query)) === 'login-needed') draft = true
+  if (query) searchLyrics(query)
+  else setStatus('⚠ 请先输入歌名、歌手，或一句歌词')
 }
 
-export async function searchLyrics(query: string) {
-  if (!hasLink()) return cloudSearch(query)
+export function searchLyrics(query: string) {
+  if (!hasLink()) return void cloudSearch(query)
   if (!sendToLink({ type: 'lookup_lyrics', query })) return setStatus('⚠ 未连上音频服务')
   setStatus(`🔍 正在搜索: ${query}`)
   if (features.source !== 'player') return
@@ -45,11 +41,8 @@ export async function searchLyrics(query: string) {
 export function startSearch() {
   const input = field()
   const empty = () => {
-    if (input && !draft) input.value = ''
+    if (input) input.value = ''
   }
-  input?.addEventListener('input', () => {
-    draft = input.value !== ''
-  })
   _imeBind(input)
   input?.addEventListener('keydown', (e) => {
     if (e.key !== 'Enter' || _imeBusyNow(input, e)) return

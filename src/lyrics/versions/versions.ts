@@ -119,7 +119,7 @@ function entryText({ title, artist, source, duration, recommended }: LyricCandid
   return `${i + 1}. ${short || '?'} [${matchSrcName(source)}${length}${recommended ? ' 推荐' : ''}]`
 }
 
-const matchSrcName = (source: string) => ({ netease: '网易云', local: '本地' })[source] ?? 'LRCLib'
+const matchSrcName = (source: string) => (source === 'netease' ? '网易云' : 'LRCLib')
 
 const candidateOf = (cid: unknown) => _match.cands.find((candidate) => String(candidate.cid) === String(cid))
 

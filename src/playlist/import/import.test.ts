@@ -38,5 +38,5 @@ test('files come by the pickers, by drops and from the phone app; the page of an
     { name: '1.mp3', url: URL.createObjectURL(file('1.mp3')), rel: 'Music/B/1.mp3' },
     { name: '2.mp3', url: URL.createObjectURL(file('2.mp3')), rel: 'Music/A/2.mp3' },
   ])
-  expect(names()).toEqual(['now', 'dropped', 'picked', '2', '1'])
+  expect(names()).toEqual(['now', 'dropped', 'picked', '1', '2'])
 })

@@ -20,12 +20,14 @@ declare global {
 }
 
 const _IMM_IDLE_MS = 10_000
+const HIDE_MS = 3000
 /** A finger that lands beside the hidden gear means the gear. */
 const NEAR = 8
 /** A hand that leaves the mouse after it entered the mode does not end it. */
 const LET_GO_MS = 1500
 
 let _immIdleTimer = 0
+let _showBtnTimer = 0
 let _immKeepUntil = 0
 let entered = 0
 
@@ -58,15 +60,27 @@ export const _immHold = (ms?: number) => {
 
 const wakes = (e?: Event) => !e?.__zvKeepImmersive && performance.now() >= _immKeepUntil
 
-/** The user is there: shows the controls. */
+/** The user is there: shows the controls, and hides them again unless they are in use. */
 export function nudgeImmersive(e?: Event) {
   if (wakes(e)) _immWake()
   _immKick()
+  autoHide(false)
+  clearTimeout(_showBtnTimer)
+  _showBtnTimer = window.setTimeout(() => {
+    // What belongs to the mini bar stays with it.
+    const barOpen = document.body.classList.contains('mb-open')
+    if (!barOpen && !layerOpen('playerPanel') && !settingsOpen()) autoHide(true)
+  }, HIDE_MS)
+}
+
+function autoHide(on: boolean) {
+  for (const id of ['playerBtn', 'ui', 'milkLikeBar'])
+    document.getElementById(id)?.classList.toggle('auto-hide', on)
 }
 
 /** A tap where the hidden gear lies shows the controls and opens the settings at once. */
 function _onWakeClick(e: MouseEvent) {
-  const hidden = isImmersive() && wakes(e)
+  const hidden = document.getElementById('ui')?.classList.contains('auto-hide') || (isImmersive() && wakes(e))
   nudgeImmersive(e)
   if (!hidden || inLayer(e) || !nearGear(e)) return
   e.__zvKeepPanels = true

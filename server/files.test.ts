@@ -93,8 +93,8 @@ test('the list follows the folder, and a song keeps its id under another name', 
   const { music } = server
   mkdirSync(join(music, 'A'))
   writeFileSync(join(music, 'A', 'one.mp3'), bytes)
+  await expect.poll(() => idOf(server, 'one')).toMatch(/\.mp3$/)
   const id = await idOf(server, 'one')
-  expect(id).toMatch(/\.mp3$/)
 
   renameSync(join(music, 'A', 'one.mp3'), join(music, 'two.mp3'))
   expect((await fetch(`${server.base}/api/online/file?id=${id}`)).status).toBe(200)
@@ -118,9 +118,9 @@ test('a song has another id in another library', async () => {
   const ids = []
   for (const server of [await startServer(), await startServer()]) {
     writeFileSync(join(server.music, 'one.mp3'), bytes)
+    await expect.poll(() => idOf(server, 'one')).toBeDefined()
     ids.push(await idOf(server, 'one'))
   }
-  expect(ids[0]).toBeDefined()
   expect(ids[0]).not.toBe(ids[1])
 })
 

@@ -48,8 +48,9 @@ interface Folder {
   changed: number
   /** It and its files had been left alone for a while when it was read, so its time tells of every later change. */
   settled: boolean
-  /** When its files were last looked at, ms. */
+  /** When its files were last looked at, and how long that took, ms. */
   read: number
+  took: number
   /** Everything in it, to see what was added within the same tick of the drive's clock. */
   names: string
   files: Entry[]
@@ -58,8 +59,8 @@ interface Folder {
 
 /** A file that was written this short a time ago may be on its way still, ms. */
 const UNSETTLED = 10_000
-/** Thousands of new files are not all looked at again for each request, ms. */
-const JUST_READ = 2000
+/** Thousands of new files are not all looked at again for each request: that takes a tenth of the time at most. */
+const REST = 10
 /** Files that were written in place don't show in their folder's time: everything is read again after this time, ms. */
 const WHOLE = 600_000
 
@@ -85,7 +86,7 @@ export function createSongs(root: string, store: Store) {
     let settled = !isNew(changed)
     const entries = await readdir(join(root, path), { withFileTypes: true })
     const names = entries.map(({ name }) => name).join('/')
-    if (kept?.names === names && now - kept.read < JUST_READ) return kept
+    if (kept?.names === names && now - kept.read < REST * kept.took) return kept
 
     const below = (name: string) => (path ? `${path}/${name}` : name)
     const seen = entries.filter(({ name }) => !name.startsWith('.'))
@@ -101,7 +102,7 @@ export function createSongs(root: string, store: Store) {
     )
     const files = found.filter((file) => file !== undefined)
     const folders = seen.filter((entry) => entry.isDirectory()).map(({ name }) => below(name))
-    const folder = { changed, settled, read: now, names, files, folders }
+    const folder = { changed, settled, read: now, took: Date.now() - now, names, files, folders }
     const isSame =
       kept?.names === names &&
       kept.files.length === files.length &&

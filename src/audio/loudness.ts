@@ -4,7 +4,7 @@ import { onStoredElsewhere, store, storedFlag, storedJson, storeFlag, storeJson 
 import { clamp, isRecord } from '../core/text'
 import { _plAudioEl } from '../playback/element'
 import { songStarted } from '../playback/events'
-import { _plKey, currentItem } from '../playback/list'
+import { currentKey } from '../playback/list'
 import { _rt, chainBuilt } from './chain'
 
 // Two treatments of the player's chain, behind the analyser: what is measured and tapped stays as it was.
@@ -206,8 +206,7 @@ function remember(key: string, gain: number) {
 }
 
 function measure(an: AnalyserNode) {
-  const item = currentItem()
-  const key = item ? _plKey(item) : ''
+  const key = currentKey()
   if (song?.key !== key) {
     const known = gains[key]
     song = { key, since: performance.now(), levels: [], done: !!known, gain: 1 }

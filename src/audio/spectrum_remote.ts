@@ -8,7 +8,7 @@ import { _onlineBaseReady } from '../online/bases'
 import { _onlineUrlFor } from '../online/channels'
 import { _plAudioEl, onPlayer } from '../playback/element'
 import { songStarted } from '../playback/events'
-import { _plKey, currentItem, type PlaylistItem } from '../playback/list'
+import { _plKey, currentItem, currentKey, type PlaylistItem } from '../playback/list'
 import { songTime } from '../playback/position'
 import { FFT_BINS } from './features'
 import { _specSrc, _spectrumOn } from './spectrum_state'
@@ -53,11 +53,6 @@ let job: { key: string; abort: AbortController } | null = null
 let waiting: { item: PlaylistItem; key: string; timer: number } | null = null
 /** The song whose table was asked for last. */
 let asked = ''
-
-const currentKey = () => {
-  const item = currentItem()
-  return item ? _plKey(item) : null
-}
 
 export function startSpectrumRemote() {
   hooks.currentWork = () => (job ? 'spec-analyze' : undefined)

@@ -20,6 +20,7 @@ import {
   _plResolveOverlaps,
   covers,
   dropSnapshot,
+  holdSearched,
   LOOKUP,
   type LockSegment,
   MANUAL_TAIL_SEC,
@@ -103,10 +104,7 @@ export function _plPlayLock(seg: LockSegment) {
 /** Goes on with another version of the lyric. */
 export function _plPlaySearch(candidate: LyricCandidate) {
   const before = _plManual
-  if (features.source === 'player') {
-    const anchorLyricSec = currentSongSec() - lyrics.userOffsetSec
-    setManual({ kind: 'search', cid: String(candidate.cid), anchorTime: songSec(), anchorLyricSec })
-  }
+  holdSearched(String(candidate.cid))
   // What went wrong has been said.
   if (pickVersion(candidate.cid)) setStatus(`🎵 已切换播放：${candidate.title || '该版本'}${NEXT}`)
   else setManual(before)

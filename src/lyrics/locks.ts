@@ -1,7 +1,7 @@
 import { features } from '../audio/features'
 import { _idbReady, _idbReq, idbGet } from '../core/db/db'
 import { isRecord } from '../core/text'
-import { _plKey, currentItem } from '../playback/list'
+import { currentKey } from '../playback/list'
 import { songLength } from '../playback/position'
 import { currentSongSec, keepLyricSec, songSec } from './clock'
 import { lrcText } from './lrc'
@@ -68,6 +68,12 @@ export function setManual(override: ManualOverride | null) {
   if (!override && _plManual) keepLyricSec()
   _plManual = override
 }
+/** A lyric that the user looked for goes on where the shown one stands, and no lock replaces it until it has played out. */
+export function holdSearched(cid: string, before: ManualOverride | null = null) {
+  if (features.source !== 'player') return
+  const anchorLyricSec = lyrics.lines.length ? currentSongSec() - lyrics.userOffsetSec : 0
+  setManual({ kind: 'search', cid, anchorTime: songSec(), anchorLyricSec, before })
+}
 export function setLockActive(seg: LockSegment | null) {
   if (!seg && _plLockActive) keepLyricSec()
   _plLockActive = seg
@@ -81,8 +87,7 @@ export const _plCurLrcs = new Map<string, CurLrcSnapshot>()
 
 /** The playing song's locks. */
 export function _plCurLocks(): LockRecord | null {
-  const item = currentItem()
-  return (item && _plLocks.get(_plKey(item))) ?? null
+  return _plLocks.get(currentKey()) ?? null
 }
 
 export const covers = ({ start, end }: LockSegment, sec: number) => start <= sec && sec <= end
@@ -162,11 +167,6 @@ export function _plLocksSave(key = currentKey()) {
   if (!record?.segments.length) dropSnapshot(key)
   else if (key && features.source === 'player' && lyrics.lines.length) takeSnapshot(key)
   save('locks', [key])
-}
-
-const currentKey = () => {
-  const item = currentItem()
-  return item ? _plKey(item) : ''
 }
 
 function takeSnapshot(key: string) {

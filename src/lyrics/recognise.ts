@@ -16,15 +16,14 @@ import { setStatus } from '../core/status/status'
 import { _needLoginUi } from '../online/account_session'
 import { _dataFetch } from '../online/channels'
 import { songChanging } from '../playback/events'
-import { _plKey, currentItem, type PlaylistItem } from '../playback/list'
+import { currentItem, currentKey, type PlaylistItem } from '../playback/list'
 import { songLength, songTime } from '../playback/position'
 import { applyLyrics } from './apply'
 import { _plExtractClip, type ClipResult } from './clip/extract'
 import { captureRingWav } from './clip/microphone_clip'
-import { currentSongSec, pageSec, songSec } from './clock'
+import { pageSec, songSec } from './clock'
 import { recogUI, setRecogBusy, setRecogIdle } from './controls/recog_state'
-import { setManual } from './locks'
-import { lyrics } from './lyric_state'
+import { holdSearched, setManual } from './locks'
 import { setMatch } from './versions/versions'
 
 // Recognises a song by 15 s of its sound, and finds lyrics by name, over HTTP. The clip comes from the playing song's
@@ -40,16 +39,11 @@ const HEARD_SEC = 12
 /** A clip with fewer bytes holds nothing that could be recognised. */
 const LEAST_BYTES = 5000
 
-const songNow = () => {
-  const item = currentItem()
-  return item ? _plKey(item) : ''
-}
-
 /** Tells whether the same sound is still heard: what was recognised in another one is of no use. */
 function stillHeard() {
   const { source } = features
-  const song = songNow()
-  return () => features.source === source && songNow() === song
+  const song = currentKey()
+  return () => features.source === source && currentKey() === song
 }
 
 async function post(path: string, body: RecognizeRequest | SearchRequest): Promise<RecognizeReply> {
@@ -164,9 +158,9 @@ function metaOf(item: PlaylistItem, { data, b, ext = '' }: ClipResult, p: number
 export async function cloudSearch(query: string): Promise<RecogOutcome> {
   setStatus(`🔍 正在搜索: ${query}`)
   if (_needLoginUi('歌词搜索')) return 'login-needed'
-  const song = songNow()
+  const song = currentKey()
   const reply = await post('/api/search', { q: query })
-  return songNow() === song ? handleCloudResult(reply, { query }) : 'precheck'
+  return currentKey() === song ? handleCloudResult(reply, { query }) : 'precheck'
 }
 
 interface Asked {
@@ -204,20 +198,13 @@ function handleCloudResult(reply: RecognizeReply | null, { since, query, isAuto 
     return 'choice'
   }
 
-  if (query !== undefined) holdAgainstLocks(selCid)
+  if (query !== undefined) holdSearched(selCid)
   // Who asks anew wants something else than was chosen before.
   else if (!isAuto) setManual(null)
   const source = !anchor ? 'manual' : (anchor.by === 'audd' ? 'audd' : 'acr') + (isAuto ? '_auto' : '')
   const lyricSec = anchor && since ? anchor.songSecAtClick + since() : 0
   applyLyrics({ source, title, artist, lrc: chosen.lrc, audio_offset_sec: lyricSec })
   return 'choice'
-}
-
-/** A searched lyric goes on where the shown one stands, and no lock replaces it until it has played out. */
-function holdAgainstLocks(cid: string) {
-  if (features.source !== 'player') return
-  const anchorLyricSec = lyrics.lines.length ? currentSongSec() - lyrics.userOffsetSec : 0
-  setManual({ kind: 'search', cid, anchorTime: songSec(), anchorLyricSec })
 }
 
 /** Additions in brackets do not make it another song. */

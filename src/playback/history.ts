@@ -1,4 +1,4 @@
-import { _plKey, currentItem } from './list'
+import { currentKey } from './list'
 import { _plSrcPlayKey, firstStartable } from './transport'
 
 // Shuffle deals the songs from a shuffled bag, so each plays once before any comes again; previous goes back through
@@ -22,8 +22,7 @@ export function _plShuffleEnsure(seq: readonly string[]): string[] {
   const from = _plShuffleSig(seq)
   if (from !== bagOf) bag = []
   bagOf = from
-  const item = currentItem()
-  const current = item ? _plKey(item) : ''
+  const current = currentKey()
   if (bag.length) {
     const known = new Set(seq)
     bag = bag.filter((key) => known.has(key) && key !== current)

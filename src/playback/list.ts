@@ -79,6 +79,12 @@ export function setIdx(idx: number) {
 export const _plKey = (item: Pick<PlaylistItem, 'name' | 'size' | 'file'>) =>
   `${item.name}|${item.size || item.file?.size || 0}`
 
+/** The playing song's key, '' without one. */
+export function currentKey() {
+  const item = currentItem()
+  return item ? _plKey(item) : ''
+}
+
 /** Index of the entry with that key, -1 for none. Asynchronous work finds its entry again by it. */
 export const indexOfKey = (key: string) => _plItems.findIndex((item) => _plKey(item) === key)
 

@@ -3,7 +3,7 @@ import { _zvDialog } from '../core/dialog/dialog'
 import { keepNewest, onStoredElsewhere, store, stored, storedJson, storeJson } from '../core/store'
 import { isRecord } from '../core/text'
 import { listChanged } from './events'
-import { _plItems, _plKey, currentItem, indexOfKey } from './list'
+import { _plItems, currentKey, indexOfKey } from './list'
 import {
   _zvDayKey,
   _zvDur,
@@ -60,8 +60,7 @@ export function _zvCountBump(key: string): number {
 
 /** The player sounds: counts its song, once until another one is counted. */
 export function _zvCountTick() {
-  const item = currentItem()
-  const key = item ? _plKey(item) : ''
+  const key = currentKey()
   if (!key || key === counted) return
   counted = key
   _zvCountBump(key)

@@ -62,7 +62,7 @@ const downloads = new Map<string, Download>()
 
 const megabytes = (bytes: number) => Math.round(bytes / 1024 ** 2)
 const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
-async function inTime<T>(work: Promise<T>): Promise<T> {
+async function unlessSilent<T>(work: Promise<T>): Promise<T> {
   let timer = 0
   const silence = new Promise<never>((_, reject) => {
     timer = window.setTimeout(() => reject(new Error('silence')), SILENCE_MS)
@@ -186,7 +186,7 @@ async function fetchChunks(d: Download, from: number): Promise<number | null> {
   const headers: HeadersInit = from ? { Range: `bytes=${from}-` } : {}
   // Kept out of the browser's cache: there it would lie a second time, and hold up the player's own request.
   const request = fetch(url, { headers, cache: 'no-store', signal })
-  const reply = await inTime(request).catch((error) => {
+  const reply = await unlessSilent(request).catch((error) => {
     request.then((late) => late.body?.cancel()).catch(() => {})
     throw error
   })
@@ -231,7 +231,7 @@ async function fetchChunks(d: Download, from: number): Promise<number | null> {
     await turn()
     let piece: Uint8Array | undefined
     try {
-      piece = (await inTime(reader.read())).value
+      piece = (await unlessSilent(reader.read())).value
     } catch (error) {
       void reader.cancel().catch(() => {})
       signal.throwIfAborted()

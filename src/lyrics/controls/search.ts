@@ -1,12 +1,11 @@
-import { features, sourceChanged } from '../../audio/features'
+import { sourceChanged } from '../../audio/features'
 import { showRows } from '../../core/controls'
 import { _imeBind, _imeBusyNow } from '../../core/ime'
 import { setStatus } from '../../core/status/status'
 import { songChanging } from '../../playback/events'
 import { manualBeforeLookup } from '../apply'
-import { currentSongSec, songSec } from '../clock'
 import { hasLink, sendToLink } from '../link'
-import { LOOKUP, setManual } from '../locks'
+import { holdSearched, LOOKUP } from '../locks'
 import { lyrics, lyricsChanged } from '../lyric_state'
 import { cloudSearch } from '../recognise'
 
@@ -31,11 +30,7 @@ export function searchLyrics(query: string) {
   if (!hasLink()) return void cloudSearch(query)
   if (!sendToLink({ type: 'lookup_lyrics', query })) return setStatus('⚠ 未连上音频服务')
   setStatus(`🔍 正在搜索: ${query}`)
-  if (features.source !== 'player') return
-  // No lock replaces the lyric until the answer comes, which goes on where it stands.
-  const anchorLyricSec = lyrics.lines.length ? currentSongSec() - lyrics.userOffsetSec : 0
-  const before = manualBeforeLookup()
-  setManual({ kind: 'search', cid: LOOKUP, anchorTime: songSec(), anchorLyricSec, before })
+  holdSearched(LOOKUP, manualBeforeLookup())
 }
 
 export function startSearch() {

@@ -1,7 +1,7 @@
 // From the decibels of an analyser to the 64 bands of the picture, once in every frame.
 export default async function ({ visit, load, quantile }) {
   const page = await visit()
-  await load(page, 'src/audio/band_pipeline.ts')
+  await load(page, 'src/spectrum/band_pipeline.ts')
   const cdp = await page.context().newCDPSession(page)
   const rows = []
   for (const fftSize of [1024, 4096]) {

@@ -1,15 +1,15 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tone } from '../../test/tone'
 import { pageHidden, pageShown } from '../core/page_life'
-import { _plAudioEl, startElement } from '../playback/element'
+import { startBackground } from '../playback/background'
 import { _plPause, startFades } from '../playback/fades'
-import { startBackground } from './background'
+import { _specCfg } from '../spectrum/config'
+import { _specSrc, _spectrumOn, setSpecSrc } from '../spectrum/state'
+import { _plSpectrumOff, _plSpectrumOn, _plToggleSpecSrc } from '../spectrum/switch'
 import { _plEnsureRealtime, _plRebuildAnalyser, _rt, _rtSoundAlive, dropChain, startChain } from './chain'
 import { _plCloseAudioCtx, _plFreshAudioCtx, audioCtx, ensureAudioCtx } from './context'
+import { _plAudioEl, startElement } from './element'
 import { _setVolume, _volGain } from './output'
-import { _specCfg } from './spectrum_config'
-import { _specSrc, _spectrumOn, setSpecSrc } from './spectrum_state'
-import { _plSpectrumOff, _plSpectrumOn, _plToggleSpecSrc } from './spectrum_switch'
 
 startChain()
 startBackground()

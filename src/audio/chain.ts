@@ -1,12 +1,12 @@
 import { event } from '../core/events'
 import { hooks } from '../core/hooks'
 import { _isAndroid } from '../core/platform/platform'
-import { _plAudioEl } from '../playback/element'
-import { elementReplaced } from '../playback/events'
+import { elementReplaced } from '../songs/events'
+import { _specCfg } from '../spectrum/config'
 import { ensureAudioCtx, newAnalyser, wakeAudioCtx } from './context'
+import { _plAudioEl } from './element'
 import { _eqChain } from './eq'
 import { _applyVolume, _ensureMainGain, _rtTail } from './output'
-import { _specCfg } from './spectrum_config'
 
 //  element ► main gain ► equalisers ► analyser ► night compressor ► loudness ► volume ► speakers
 //            (crossfade)                 └► taps

@@ -1,5 +1,5 @@
-import { _plRebuildAudioEl } from '../playback/element'
 import { _rt, _specLinked, dropChain } from './chain'
+import { _plRebuildAudioEl } from './element'
 import { _applyVolume } from './output'
 
 // The context is not permanent. It comes with the first touch or with whoever needs it, and is given up whenever

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { startElement } from '../playback/element'
-import { elementReplaced } from '../playback/events'
-import { setItems } from '../playback/list'
+import { elementReplaced } from '../songs/events'
+import { setItems } from '../songs/list'
 import { _plEnsureRealtime, _rt, startChain } from './chain'
 import { ensureAudioCtx } from './context'
+import { startElement } from './element'
 import { _ensureNightComp, startLoudness } from './loudness'
 
 beforeEach(() => localStorage.clear())

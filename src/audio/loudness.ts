@@ -2,10 +2,10 @@ import { paintSwitch, setText, showRows } from '../core/controls'
 import { setStatus } from '../core/status/status'
 import { onStoredElsewhere, store, storedFlag, storedJson, storeFlag, storeJson } from '../core/store'
 import { clamp, isRecord } from '../core/text'
-import { _plAudioEl } from '../playback/element'
-import { songStarted } from '../playback/events'
-import { currentKey } from '../playback/list'
+import { songStarted } from '../songs/events'
+import { currentKey } from '../songs/list'
 import { _rt, chainBuilt } from './chain'
+import { _plAudioEl } from './element'
 
 // Two treatments of the player's chain, behind the analyser: what is measured and tapped stays as it was.
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { startElement } from '../playback/element'
 import { newAnalyser } from './context'
+import { startElement } from './element'
 import { _rtTail, _setVolume, _zvVolume, FADE_IN, glide, QUICK, startOutput } from './output'
 
 const RATE = 48000

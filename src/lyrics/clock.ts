@@ -1,5 +1,5 @@
+import { _plAudioEl } from '../audio/element'
 import { features } from '../audio/features'
-import { _plAudioEl } from '../playback/element'
 import { songTime } from '../playback/position'
 import { _plLockActive, _plManual } from './locks'
 import { lyrics } from './lyric_state'

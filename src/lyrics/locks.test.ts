@@ -1,9 +1,9 @@
 import { beforeEach, expect, test } from 'vitest'
+import { startElement } from '../audio/element'
 import { setSource } from '../audio/features'
 import { idbGet, idbPut, openDatabase } from '../core/db/db'
-import { startElement } from '../playback/element'
-import { setItems } from '../playback/list'
 import { setLeftAt } from '../playback/resume'
+import { setItems } from '../songs/list'
 import { setLyricSec } from './clock'
 import {
   _plCurLrcs,

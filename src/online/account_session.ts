@@ -11,8 +11,8 @@ import {
   onLoginElsewhere,
   restoreLogin,
 } from '../core/server/account'
-import { listChanged } from '../playback/events'
-import { _plLikedKeys, _plRecentKeys } from '../playback/favourites'
+import { listChanged } from '../songs/events'
+import { _plLikedKeys, _plRecentKeys } from '../songs/favourites'
 import { askService } from './ask'
 import { _plCloudMapDrop } from './cloud_rows'
 import { _plOnlineAfterLogin, _plOnlineAfterLogout } from './online_list'

@@ -1,4 +1,4 @@
-import { listChanged } from '../playback/events'
+import { listChanged } from '../songs/events'
 
 /** What loading the active library's list last had to say in place of its songs. */
 export interface LoadNotice {

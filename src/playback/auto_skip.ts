@@ -1,9 +1,9 @@
+import { onPlayer, playerAudio } from '../audio/element'
 import { paintSwitch, setText, showRows } from '../core/controls'
 import { setStatus } from '../core/status/status'
 import { storedFlag, storeFlag } from '../core/store'
-import { onPlayer, playerAudio } from './element'
-import { _plItems, _plKey, currentItem } from './list'
-import { _zvTitle } from './tags'
+import { _plItems, _plKey, currentItem } from '../songs/list'
+import { _zvTitle } from '../songs/tags'
 import { _plNext } from './transport'
 
 // A song that cannot be played is skipped, after a moment in which it may still recover. Three in a row are no

@@ -1,17 +1,17 @@
+import { loadSource, onPlayer, playerAudio, playsStored } from '../audio/element'
 import { Policy } from '../core/platform/platform'
 import { _bc } from '../core/runlog/breadcrumbs'
 import { _runLog, _runLogMirror } from '../core/runlog/runlog'
 import { setStatus } from '../core/status/status'
+import { _plIdx, currentItem, type PlaylistItem } from '../songs/list'
 import { _plIsBigLocal } from '../storage/big_files'
-import { _plBigAbsTime } from '../storage/pieces'
-import { _swStreamSeed, _swStreamUrl } from '../storage/stream'
 import { _zvSkipBadNote, _zvSkipBadOn } from './auto_skip'
-import { loadSource, onPlayer, playerAudio, playsStored } from './element'
 import { _oflRetry } from './failing'
-import { _plIdx, currentItem, type PlaylistItem } from './list'
-import { _plPartialFallbackLocal } from './partial'
 import { _plPlay, _plPlayWithRetry } from './play'
 import { setLeftAt } from './resume'
+import { _plPartialFallbackLocal } from './sources/part'
+import { _plBigAbsTime } from './sources/pieces'
+import { _swStreamSeed, _swStreamUrl } from './sources/worker'
 
 // The player reports an error. Each kind of source has its own next step, tried once; the song goes on where it stood.
 

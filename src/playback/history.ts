@@ -1,4 +1,4 @@
-import { currentKey } from './list'
+import { currentKey } from '../songs/list'
 import { _plSrcPlayKey, firstStartable } from './transport'
 
 // Shuffle deals the songs from a shuffled bag, so each plays once before any comes again; previous goes back through

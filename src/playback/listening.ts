@@ -1,7 +1,7 @@
+import { _plAudioEl } from '../audio/element'
 import { pageHidden, pageLeft, pageShown } from '../core/page_life'
 import { onStoredElsewhere, storedJson, storeJson } from '../core/store'
 import { isRecord, two } from '../core/text'
-import { _plAudioEl } from './element'
 
 // How many seconds of music were heard on each day. Time is the clock's, taken between the progress events of the
 // player: whatever sends none (a stall, a page asleep) counts for nothing.

@@ -1,4 +1,4 @@
-import { onPlayer, playerAudio } from './element'
+import { onPlayer, playerAudio } from '../audio/element'
 
 declare global {
   interface AndroidBridge {

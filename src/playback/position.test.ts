@@ -1,15 +1,15 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { tone } from '../../test/tone'
+import { playerAudio, playsStored, startElement } from '../audio/element'
 import { API_BASE, startApiBase } from '../core/server/api_base'
 import { startStatus } from '../core/status/status'
+import { _plKey, type PlaylistItem, setItems, setManualPause } from '../songs/list'
 import { _dlBytes } from '../storage/download_state'
-import { playerAudio, playsStored, startElement } from './element'
 import { startElementEvents } from './element_events'
-import { _plKey, type PlaylistItem, setItems, setManualPause } from './list'
 import { startMediaSession } from './media_session'
-import { _plPartialFallbackLocal } from './partial'
 import { _plPlay } from './play'
 import { seekTo, songLength, songTime } from './position'
+import { _plPartialFallbackLocal } from './sources/part'
 
 const handlers: Partial<Record<MediaSessionAction, MediaSessionActionHandler | null>> = {}
 

@@ -1,11 +1,11 @@
+import { _plAudioEl, hasSource, playsStored } from '../audio/element'
+import { songSeeked } from '../songs/events'
+import { _plKey, currentItem } from '../songs/list'
 import { _plIsBigLocal } from '../storage/big_files'
-import { _plBigAbsTime, _plBigSegOfTime, _plBigSegStartTime, _plBigSwitchSeg } from '../storage/pieces'
-import { __zvDur } from './durations'
-import { _plAudioEl, hasSource, playsStored } from './element'
-import { songSeeked } from './events'
-import { _plKey, currentItem } from './list'
-import { _plPartCachedTime, _plPartialSwitchSrc, _plPartOnlineFail } from './partial'
+import { __zvDur } from '../storage/durations'
 import { leftAt, setLeftAt } from './resume'
+import { _plPartCachedTime, _plPartialSwitchSrc, _plPartOnlineFail } from './sources/part'
+import { _plBigAbsTime, _plBigSegOfTime, _plBigSegStartTime, _plBigSwitchSeg } from './sources/pieces'
 
 // The song's own time: the same whether it plays whole, in pieces or from a cached part. Everything that shows,
 // stores or changes the position uses these three.

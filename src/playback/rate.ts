@@ -1,6 +1,6 @@
+import { onPlayer, playerAudio } from '../audio/element'
 import { store, stored } from '../core/store'
-import { onPlayer, playerAudio } from './element'
-import { elementReplaced } from './events'
+import { elementReplaced } from '../songs/events'
 
 const KEY = 'zv_rate'
 export const RATES = [0.5, 0.75, 1, 1.25, 1.5, 2] as const

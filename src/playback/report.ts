@@ -1,7 +1,7 @@
-import { _specSrc } from '../audio/spectrum_state'
+import { playerAudio } from '../audio/element'
 import { hooks } from '../core/hooks'
-import { playerAudio } from './element'
-import { _plIdx, currentItem } from './list'
+import { _plIdx, currentItem } from '../songs/list'
+import { _specSrc } from '../spectrum/state'
 
 /** What operators see of the player. */
 export function startPlayerReport() {

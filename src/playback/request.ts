@@ -1,4 +1,4 @@
-import { _plItems, _plKey, type PlaylistItem } from './list'
+import { _plItems, _plKey, type PlaylistItem } from '../songs/list'
 
 export interface PlayOptions {
   /** The user tapped the song's row: a missing file may be asked for. */

@@ -1,7 +1,7 @@
+import { onPlayer } from '../audio/element'
 import { keepNewest, onStoredElsewhere, storedJson, storeJson } from '../core/store'
 import { isRecord } from '../core/text'
-import { onPlayer } from './element'
-import { _plKey, _plSwitching, currentItem, type PlaylistItem } from './list'
+import { _plKey, _plSwitching, currentItem, type PlaylistItem } from '../songs/list'
 import { songLength, songTime } from './position'
 
 // Where the user stopped listening to each song.

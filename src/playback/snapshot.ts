@@ -1,6 +1,4 @@
-import { setRtBgPending } from '../audio/background'
-import { _specSrc, setSpecSrc } from '../audio/spectrum_state'
-import { _renderSpecSrcBtn } from '../audio/spectrum_switch'
+import { loadSource, onPlayer, playerAudio } from '../audio/element'
 import { _idb, idbGet, idbPut } from '../core/db/db'
 import { hooks } from '../core/hooks'
 import { pageLeft } from '../core/page_life'
@@ -10,16 +8,8 @@ import { stored, storedJson, storeJson } from '../core/store'
 import { isRecord, leFmt } from '../core/text'
 import { _onlineBaseReady } from '../online/bases'
 import { songUrl } from '../online/channels'
-import { _plIsBigLocal, isBigSong } from '../storage/big_files'
-import { storedFile } from '../storage/hydrate'
-import { _plLibReady } from '../storage/library_ready'
-import { _plBigPrepare, _plBigSegOfTime, _plBigSegStartTime } from '../storage/pieces'
-import { _opfLoad } from '../storage/private_play'
-import { _autoResumeOn } from './auto_resume'
-import { loadSource, onPlayer, playerAudio } from './element'
-import { listChanged, songChanging } from './events'
-import { _plUpdateHeart } from './favourites'
-import { _plHistSeed } from './history'
+import { listChanged, songChanging } from '../songs/events'
+import { _plUpdateHeart } from '../songs/favourites'
 import {
   _plItems,
   _plKey,
@@ -30,11 +20,21 @@ import {
   type PlaylistItem,
   setItems,
   setPlayMode,
-} from './list'
+} from '../songs/list'
+import { _specSrc, setSpecSrc } from '../spectrum/state'
+import { _renderSpecSrcBtn } from '../spectrum/switch'
+import { _plIsBigLocal, isBigSong } from '../storage/big_files'
+import { storedFile } from '../storage/hydrate'
+import { _plLibReady } from '../storage/library_ready'
+import { _autoResumeOn } from './auto_resume'
+import { setRtBgPending } from './background'
+import { _plHistSeed } from './history'
 import { _plPickSrc, chooseStream } from './play'
 import { songLength, songTime } from './position'
 import { playRequest } from './request'
 import { setLeftAt } from './resume'
+import { _plBigPrepare, _plBigSegOfTime, _plBigSegStartTime } from './sources/pieces'
+import { _opfLoad } from './sources/private_play'
 import { _plCaptureSrc, _plModeUi } from './transport'
 
 // What plays and where it stands is kept in two places: key-value storage, written at once, and the database, which

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { tone } from '../../test/tone'
+import { _plAudioEl, startElement } from '../audio/element'
 import { _setVolume, startOutput } from '../audio/output'
 import { startStatus } from '../core/status/status'
-import { _plAudioEl, startElement } from './element'
-import { setItems } from './list'
+import { setItems } from '../songs/list'
 import { _plPlay } from './play'
 import { _zvSoundGuard } from './sound_guard'
 

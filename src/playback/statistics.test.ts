@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { startElement } from './element'
-import { _plItems, setItems } from './list'
+import { startElement } from '../audio/element'
+import { _plItems, setItems } from '../songs/list'
 import { _zvDur, _zvListenStreak, startListening } from './listening'
 import { _zvCountOf, _zvCountTick, _zvStatsRange, _zvStatsText, startStatistics } from './statistics'
 

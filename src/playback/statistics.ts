@@ -2,8 +2,9 @@ import { setText, showRows } from '../core/controls'
 import { _zvDialog } from '../core/dialog/dialog'
 import { keepNewest, onStoredElsewhere, store, stored, storedJson, storeJson } from '../core/store'
 import { isRecord } from '../core/text'
-import { listChanged } from './events'
-import { _plItems, currentKey, indexOfKey } from './list'
+import { listChanged } from '../songs/events'
+import { _plItems, currentKey, indexOfKey } from '../songs/list'
+import { _zvArtist, _zvTitle } from '../songs/tags'
 import {
   _zvDayKey,
   _zvDur,
@@ -13,7 +14,6 @@ import {
   daysAgo,
   trimDays,
 } from './listening'
-import { _zvArtist, _zvTitle } from './tags'
 
 // How often each song was played, in all and on each day, and the report that is made of it.
 

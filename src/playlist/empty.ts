@@ -1,6 +1,6 @@
 import { _plCloudRowMap } from '../online/cloud_rows'
-import { _plLikedKeys } from '../playback/favourites'
-import { _plItems } from '../playback/list'
+import { _plLikedKeys } from '../songs/favourites'
+import { _plItems } from '../songs/list'
 import { _plAddBtnClick } from './import/import'
 import { _plQueryRaw, _plSelMode, _plTab, setQuery, type Tab } from './list_state'
 import { listNotice, type NoticeAction } from './notice'

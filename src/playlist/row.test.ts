@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { setItems } from '../playback/list'
+import { setItems } from '../songs/list'
 import { _dlCacheMap, _dlProg, _plCaching, _plDlFail, _plDlRetry } from '../storage/download_state'
 import { setQuery } from './list_state'
 import { _plCoverIdx, _plExtOf, _plHi, _plInitial, _plSizeEl } from './row'

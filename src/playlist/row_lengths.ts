@@ -1,5 +1,5 @@
-import { __zvDur } from '../playback/durations'
-import type { PlaylistItem } from '../playback/list'
+import type { PlaylistItem } from '../songs/list'
+import { __zvDur } from '../storage/durations'
 import { isWholeHere } from '../storage/hydrate'
 import { listDrawn, listEl, listRows } from './render'
 

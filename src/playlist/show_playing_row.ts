@@ -1,6 +1,6 @@
 import { _rotRect } from '../core/page'
-import { _plKey, currentItem } from '../playback/list'
 import { songTime } from '../playback/position'
+import { _plKey, currentItem } from '../songs/list'
 import { _plCurKeys, _plTab } from './list_state'
 import { listEl, listRows } from './render'
 

@@ -1,6 +1,6 @@
 import { features } from '../audio/features'
-import { _specCfg } from '../audio/spectrum_config'
 import { lerp } from '../core/text'
+import { _specCfg } from '../spectrum/config'
 import { t } from './loop'
 
 /** Where a palette begins on the colour wheel, and how much of it it takes, in degrees. */

@@ -1,9 +1,9 @@
 import { beforeEach, expect, test } from 'vitest'
-import { _avOffSec, _specCfg, _specSave, shapeChanged, startSpectrumConfig } from '../audio/spectrum_config'
 import { hooks } from '../core/hooks'
 import { startStatus } from '../core/status/status'
 import { storedJson } from '../core/store'
-import { playStateChanged } from '../playback/events'
+import { playStateChanged } from '../songs/events'
+import { _avOffSec, _specCfg, _specSave, shapeChanged, startSpectrumConfig } from '../spectrum/config'
 import { _skinCfg, _skinCfgPublic, _skinSave, startSkinConfig } from './skin_config'
 import { _specFormApply, _specModCurrentForm, type Scene, startSpectrumForms } from './spectrum_forms'
 

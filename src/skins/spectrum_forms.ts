@@ -1,5 +1,5 @@
-import { _specCfg, _specSave, type SpectrumConfig } from '../audio/spectrum_config'
 import { hooks } from '../core/hooks'
+import { _specCfg, _specSave, type SpectrumConfig } from '../spectrum/config'
 
 // What the picture of the music can look like, and the controls that the console offers for it.
 

@@ -1,4 +1,4 @@
-import type { PlaylistItem } from '../playback/list'
+import type { PlaylistItem } from '../songs/list'
 
 const MIB = 1024 ** 2
 /** Above this a local song is big: it is never handed to the player whole where that can be avoided. */

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { idbPut, openDatabase } from '../core/db/db'
-import type { PlaylistItem } from '../playback/list'
+import type { PlaylistItem } from '../songs/list'
 import { _specBytes } from './byte_source'
 import { _dlSegKey, _lfSegKey, _PL_SEG } from './chunks'
 import { mp3Frame } from './mp3'

@@ -1,5 +1,5 @@
 import { idbGet } from '../core/db/db'
-import { _plKey, type PlaylistItem } from '../playback/list'
+import { _plKey, type PlaylistItem } from '../songs/list'
 import { _plIsBigLocal } from './big_files'
 import { _dlSegKey, _LF_SEG, _lfSegKey, _PL_SEG, sliceChunks } from './chunks'
 import { storedFile } from './hydrate'

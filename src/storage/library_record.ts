@@ -1,5 +1,5 @@
 import { _idbReq, idbGet } from '../core/db/db'
-import { _plItems, _plKey, type PlaylistItem } from '../playback/list'
+import { _plItems, _plKey, type PlaylistItem } from '../songs/list'
 import { _plLibReady } from './library_ready'
 
 /** One element of the record `library`: a song that the next start brings back. */

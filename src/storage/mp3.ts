@@ -1,4 +1,4 @@
-import type { PlaylistItem } from '../playback/list'
+import type { PlaylistItem } from '../songs/list'
 import { _specBytes } from './byte_source'
 
 /** Bit rates of Layer III in kbit/s, by the header's index: MPEG-1, and MPEG-2 with 2.5. */

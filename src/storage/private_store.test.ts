@@ -1,11 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { startElement } from '../audio/element'
 import { idbGet, idbPut, openDatabase } from '../core/db/db'
 import { startStatus } from '../core/status/status'
-import { startElement } from '../playback/element'
-import { _plIdx, _plItems, setItems } from '../playback/list'
+import { _opfHydrate, _opfLoad } from '../playback/sources/private_play'
+import { _plIdx, _plItems, setItems } from '../songs/list'
 import { _dlSegKey, _PL_SEG } from './chunks'
 import { _dlCacheMap } from './download_state'
-import { _opfHydrate, _opfLoad } from './private_play'
 import {
   _opfEvictToBudget,
   _opfList,

@@ -1,6 +1,6 @@
-import { _plAudioEl } from '../playback/element'
-import { songStarted } from '../playback/events'
-import { _plKey, currentItem } from '../playback/list'
+import { _plAudioEl } from '../audio/element'
+import { songStarted } from '../songs/events'
+import { _plKey, currentItem } from '../songs/list'
 
 // What the player reads from must not be taken away under it: the element then falls silent without an error.
 

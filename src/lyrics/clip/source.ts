@@ -1,5 +1,5 @@
 import { songUrl } from '../../online/channels'
-import type { PlaylistItem } from '../../playback/list'
+import type { PlaylistItem } from '../../songs/list'
 import { _specBytes, fetchRange } from '../../storage/byte_source'
 
 // A clip is cut out of songs of any length, wherever their bytes lie, so the cutters read nothing but the windows they

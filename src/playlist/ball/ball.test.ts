@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
+import { startElement } from '../../audio/element'
 import { part } from '../../core/markup'
-import { startElement } from '../../playback/element'
 import { startPanel } from '../panel/panel'
 import { startRender } from '../render'
 import { _ballSwipeAction, startBall } from './ball'

@@ -1,9 +1,9 @@
+import { _plAudioEl } from '../../audio/element'
 import { _hapt } from '../../core/haptics'
 import { part } from '../../core/markup'
 import { _rotXY } from '../../core/page'
 import { _CAR_MODE } from '../../core/platform/platform'
-import { _plAudioEl } from '../../playback/element'
-import { playStateChanged } from '../../playback/events'
+import { playStateChanged } from '../../songs/events'
 import { panelOpen, setPlayerPanel } from '../panel/panel'
 
 // The round button: a tap plays or pauses, a swipe up opens the song list, a swipe down or aside closes it.

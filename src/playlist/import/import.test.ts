@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
+import { startElement } from '../../audio/element'
 import { openDatabase } from '../../core/db/db'
 import { startStatus } from '../../core/status/status'
-import { startElement } from '../../playback/element'
-import { _plItems, setItems } from '../../playback/list'
+import { _plItems, setItems } from '../../songs/list'
 import { _plLibReadyResolve } from '../../storage/library_ready'
 import { startImport } from './import'
 

@@ -3,7 +3,7 @@ import { hooks } from '../../core/hooks'
 import { part } from '../../core/markup'
 import { inPhoneApp } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
-import { _plImportLocalFiles, filePaths, songsImported } from '../../storage/import'
+import { _plImportLocalFiles, filePaths, songsImported } from '../../playback/import'
 
 /** A file of the folder that the user chose in the phone app. */
 interface PickedFileRef {

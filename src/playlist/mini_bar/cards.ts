@@ -2,9 +2,9 @@ import { setText } from '../../core/controls'
 import { part } from '../../core/markup'
 import type { OnlineItem } from '../../online/rows'
 import { _plHistPrevKey } from '../../playback/history'
-import { _plItems, _plKey, _plShuffle, currentItem, type PlaylistItem } from '../../playback/list'
-import { _zvArtist, _zvTitle } from '../../playback/tags'
 import { _plFindItemByKey, _plNextPeekKey, _plSrcKeys, _plSrcPeekKey } from '../../playback/transport'
+import { _plItems, _plKey, _plShuffle, currentItem, type PlaylistItem } from '../../songs/list'
+import { _zvArtist, _zvTitle } from '../../songs/tags'
 import { slideName, withFrame } from '../slide_name'
 
 // What the strip's three cards say: previous, now playing, next.

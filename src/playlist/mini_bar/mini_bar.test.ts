@@ -1,24 +1,16 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { tone } from '../../../test/tone'
+import { _plAudioEl, startElement } from '../../audio/element'
 import { hooks } from '../../core/hooks'
 import { part } from '../../core/markup'
 import { startStatus } from '../../core/status/status'
 import { _plOnlineList } from '../../online/online_list'
-import { _plAudioEl, startElement } from '../../playback/element'
-import { listChanged } from '../../playback/events'
 import { _plHistSeed } from '../../playback/history'
-import {
-  _plIdx,
-  _plItems,
-  _plKey,
-  type PlaylistItem,
-  setIdx,
-  setItems,
-  setPlayMode,
-} from '../../playback/list'
 import { _plPlay } from '../../playback/play'
 import { startSeek } from '../../playback/seek'
 import { setSrcKeys } from '../../playback/transport'
+import { listChanged } from '../../songs/events'
+import { _plIdx, _plItems, _plKey, type PlaylistItem, setIdx, setItems, setPlayMode } from '../../songs/list'
 import { startPanel } from '../panel/panel'
 import { startRender } from '../render'
 import { startMiniBar } from './mini_bar'

@@ -1,13 +1,13 @@
+import { onPlayer } from '../../audio/element'
 import { setText } from '../../core/controls'
 import { _hapt } from '../../core/haptics'
 import { part } from '../../core/markup'
 import { _rotRect, _rotXY } from '../../core/page'
 import { _TV_MODE } from '../../core/platform/platform'
 import { _plFmt, clamp } from '../../core/text'
-import { onPlayer } from '../../playback/element'
-import { songSeeked } from '../../playback/events'
-import { currentItem } from '../../playback/list'
 import { songLength, songTime } from '../../playback/position'
+import { songSeeked } from '../../songs/events'
+import { currentItem } from '../../songs/list'
 import { _MB_RSAFE, _mbSyncXfZone } from './mix_zone'
 
 // The line below the bar: how much of the song has played, and the way to any place in it.

@@ -5,8 +5,8 @@ import { _rotXY } from '../../core/page'
 import { hasRemote } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { clamp } from '../../core/text'
-import { _plItems } from '../../playback/list'
 import { _plNext, _plPrev } from '../../playback/transport'
+import { _plItems } from '../../songs/list'
 import { _mbRenderCards, cards, headFor, songOnCard } from './cards'
 
 // The strip of three cards under the finger:

@@ -1,8 +1,8 @@
 import { _zvDialog } from '../../core/dialog/dialog'
 import { copyOf, part } from '../../core/markup'
 import { setStatus } from '../../core/status/status'
-import { _plRecentKeys, _plSaveRecent } from '../../playback/favourites'
 import { _zvCountSetMode, _zvPlayCounts, _zvRecentMode, clearPlayCounts } from '../../playback/statistics'
+import { _plRecentKeys, _plSaveRecent } from '../../songs/favourites'
 
 /** The tools above the recent plays: newest first or most played first, and an end to the record. */
 export function recentBar() {

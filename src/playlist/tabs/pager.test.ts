@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { part } from '../../core/markup'
-import { setItems } from '../../playback/list'
+import { setItems } from '../../songs/list'
 import { _plTab, setDragging } from '../list_state'
 import { setPlayerPanel } from '../panel/panel'
 import { startRender } from '../render'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { startElement } from '../../audio/element'
 import { _setVolume } from '../../audio/output'
-import { startElement } from '../../playback/element'
 import { startVolumeBar } from './volume_bar'
 
 test('slider, wheel and mute button follow the volume and set it', () => {

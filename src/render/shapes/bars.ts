@@ -1,6 +1,6 @@
-import { _specCfg } from '../../audio/spectrum_config'
 import { H } from '../../core/layout/layout'
 import { hsla } from '../../core/text'
+import { _specCfg } from '../../spectrum/config'
 import { ctx } from '../loop'
 import { _wvAmp, _wvBin, _wvPeaks, type Wave } from './wave'
 

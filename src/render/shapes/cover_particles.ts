@@ -1,8 +1,8 @@
-import { _specCfg } from '../../audio/spectrum_config'
 import { hooks } from '../../core/hooks'
 import { H, W } from '../../core/layout/layout'
 import { _LITE_GFX, _TOUCH_DEV } from '../../core/platform/platform'
 import { hsla } from '../../core/text'
+import { _specCfg } from '../../spectrum/config'
 import { ctx } from '../loop'
 import { glowDisc, type Wave } from './wave'
 

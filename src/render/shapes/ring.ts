@@ -1,5 +1,5 @@
-import { _specCfg } from '../../audio/spectrum_config'
 import { hsla } from '../../core/text'
+import { _specCfg } from '../../spectrum/config'
 import { ctx } from '../loop'
 import { _wvBin, _wvPeaks, disc, glowDisc, line, reach, strokeArc, TURN, type Wave } from './wave'
 

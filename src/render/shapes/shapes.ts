@@ -1,6 +1,6 @@
-import { _specCfg } from '../../audio/spectrum_config'
-import { _spectrumOn } from '../../audio/spectrum_state'
 import { hooks } from '../../core/hooks'
+import { _specCfg } from '../../spectrum/config'
+import { _spectrumOn } from '../../spectrum/state'
 import { _fxDrawFrame } from '../gl_wave/gl_wave'
 import { ctx } from '../loop'
 import { drawAurora } from './aurora'

@@ -1,6 +1,6 @@
 import { features } from '../../audio/features'
-import { _specCfg } from '../../audio/spectrum_config'
 import { hsla } from '../../core/text'
+import { _specCfg } from '../../spectrum/config'
 import { ctx } from '../loop'
 import { _wvBin, _wvCapsule, oncePerFrame, reach, TURN, type Wave } from './wave'
 

@@ -1,7 +1,7 @@
 import { features } from '../../audio/features'
-import { _specCfg } from '../../audio/spectrum_config'
 import { H, W } from '../../core/layout/layout'
 import { hsla } from '../../core/text'
+import { _specCfg } from '../../spectrum/config'
 import { ctx } from '../loop'
 import { bandAt, glowDisc, lessTurns, line, oncePerFrame, TURN, type Wave } from './wave'
 

@@ -1,6 +1,6 @@
 import { features } from '../../audio/features'
-import { _specCfg } from '../../audio/spectrum_config'
 import { H, W } from '../../core/layout/layout'
+import { _specCfg } from '../../spectrum/config'
 import { _pfN, ctx, dt } from '../loop'
 import { hueBase, hueSpan } from '../palette'
 import { _shapeScale } from './glow'

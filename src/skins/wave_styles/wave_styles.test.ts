@@ -1,13 +1,13 @@
 import { beforeEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { _SPEC_DEFAULT, _specCfg, _specSave, startSpectrumConfig } from '../../audio/spectrum_config'
-import { _spectrumOn, setSpectrumOn } from '../../audio/spectrum_state'
-import { startSpectrumSwitch } from '../../audio/spectrum_switch'
+import { startElement } from '../../audio/element'
 import { layerOpen } from '../../core/layers'
 import { startLayout } from '../../core/layout/layout'
 import { part } from '../../core/markup'
 import { startStatus } from '../../core/status/status'
-import { startElement } from '../../playback/element'
+import { _SPEC_DEFAULT, _specCfg, _specSave, startSpectrumConfig } from '../../spectrum/config'
+import { _spectrumOn, setSpectrumOn } from '../../spectrum/state'
+import { startSpectrumSwitch } from '../../spectrum/switch'
 import { startWaveStyles } from './wave_styles'
 
 beforeEach(() => {

@@ -1,12 +1,12 @@
-import { shapeChanged } from '../../audio/spectrum_config'
-import { _spectrumOn } from '../../audio/spectrum_state'
-import { _plToggleSpectrum, spectrumPainted } from '../../audio/spectrum_switch'
 import { paintSwitch, setText } from '../../core/controls'
 import { addLayer, layerOpened } from '../../core/layers'
 import { _setSpecStrip } from '../../core/layout/layout'
 import { copyOf, part } from '../../core/markup'
 import { hasRemote } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
+import { shapeChanged } from '../../spectrum/config'
+import { _spectrumOn } from '../../spectrum/state'
+import { _plToggleSpectrum, spectrumPainted } from '../../spectrum/switch'
 import { _SPEC_MOD_FORMS_BUILTIN, _specFormApply, _specModCurrentForm } from '../spectrum_forms'
 
 /** What each of the program's own shapes looks like, in a few words and as the line of an icon. */

@@ -1,0 +1,153 @@
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { tone } from '../../test/tone'
+import { startStatus } from '../core/status/status'
+import { _zvSkipBadSet, startAutoSkip } from '../playback/auto_skip'
+import { startElementEvents } from '../playback/element_events'
+import { startErrors } from '../playback/errors'
+import { startFailing } from '../playback/failing'
+import { _plPlay } from '../playback/play'
+import { songTime } from '../playback/position'
+import { setLeftAt } from '../playback/resume'
+import {
+  _plAutoResume,
+  _plIdx,
+  type PlaylistItem,
+  setItems,
+  setManualPause,
+  setPlayMode,
+} from '../songs/list'
+import { _plRebuildAudioEl, loadSource, onPlayer, playerAudio, startElement } from './element'
+
+const song = (name: string, file: File): PlaylistItem => ({ name, file, url: URL.createObjectURL(file) })
+const broken = () => song('broken', new File(['not a song'], 'x.mp3'))
+const good = (name: string, seconds = 60) => song(name, tone(name, seconds))
+const status = () => document.getElementById('status')?.textContent
+const sounds = () => expect.poll(() => playerAudio.currentTime).toBeGreaterThan(0)
+const loaded = () => expect.poll(() => playerAudio.readyState).toBeGreaterThan(1)
+
+beforeAll(() => {
+  // They listen on the document, for every element to come.
+  startElementEvents()
+  startErrors()
+  startFailing()
+  startAutoSkip()
+})
+beforeEach(() => {
+  startStatus()
+  startElement()
+  setPlayMode('loop')
+  setManualPause(false)
+  _zvSkipBadSet(true)
+})
+afterEach(() => {
+  vi.useRealTimers()
+  playerAudio.removeAttribute('src')
+  playerAudio.load()
+})
+
+test('a source begins where it is told to, and anew when it is shorter than that', async () => {
+  const { url = '' } = good('a', 3)
+  loadSource(url, 2)
+  expect(playerAudio.currentTime).toBe(2)
+  await loaded()
+  expect(playerAudio.currentTime).toBe(2)
+  loadSource(url, 60)
+  await loaded()
+  await expect.poll(() => playerAudio.currentTime).toBe(0)
+})
+
+test('a fresh element goes on with song, place, volume and sound', async () => {
+  setItems([good('a')], 0)
+  _plPlay(0, { at: 2 })
+  await sounds()
+  const old = playerAudio
+  old.volume = 0.4
+  const pauses = vi.fn()
+  onPlayer('pause', pauses)
+  _plRebuildAudioEl()
+  expect(document.getElementById('playerAudio')).toBe(playerAudio)
+  expect(old.getAttribute('src')).toBeNull()
+  await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(2.1)
+  expect([playerAudio.volume, playerAudio.paused, pauses.mock.calls.length]).toEqual([0.4, false, 0])
+})
+
+test('the end of a song leads to the next one, once', async () => {
+  setItems([good('a', 3), good('b'), good('c')], 0)
+  _plPlay(0, { at: 2.8 })
+  await expect.poll(() => _plIdx).toBe(1)
+  await sounds()
+  expect(_plIdx).toBe(1)
+})
+
+test('a song on repeat begins again', async () => {
+  setItems([good('a', 3), good('b')], 0)
+  setPlayMode('one')
+  _plPlay(0, { at: 2.8 })
+  await expect.poll(() => status()).toBe('🔂 单曲循环')
+  await expect.poll(() => songTime()).toBeLessThan(2)
+  expect([_plIdx, playerAudio.paused]).toEqual([0, false])
+})
+
+test('only a pause from outside lets the song go on by itself', async () => {
+  setItems([good('a')], 0)
+  _plPlay(0, { at: 1 })
+  await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(1.1)
+  setManualPause(true)
+  playerAudio.pause()
+  await new Promise((paused) => onPlayer('pause', paused as () => void))
+  expect(_plAutoResume).toBe(false)
+  await playerAudio.play()
+  setManualPause(false)
+  playerAudio.pause()
+  await expect.poll(() => _plAutoResume).toBe(true)
+  expect(status()).toBe('📞 已暂停，返回QiravoDJ 5 秒后自动恢复')
+})
+
+test('a song that was stored while it streamed goes on from here when the stream fails', async () => {
+  setItems([good('a'), good('b')], 0)
+  loadSource('/api/online/file?id=gone', 2)
+  playerAudio.play().catch(() => {})
+  await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(2)
+  expect([_plIdx, playerAudio.src]).toEqual([0, expect.stringContaining('blob:')])
+})
+
+test('a broken song is skipped after a moment, and named', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  setItems([broken(), good('b')], 0)
+  _plPlay(0)
+  await failed()
+  vi.advanceTimersByTime(2900)
+  expect(_plIdx).toBe(0)
+  vi.advanceTimersByTime(200)
+  expect([_plIdx, status()]).toEqual([1, '⚠ 无法播放，已自动跳过：broken'])
+})
+
+test('a broken song that was only laid ready starts nothing', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  const item = broken()
+  setItems([item, good('b')], 0)
+  setLeftAt(item, 12)
+  loadSource(item.url ?? '', 12)
+  await failed()
+  vi.advanceTimersByTime(9000)
+  expect([_plIdx, status(), songTime()]).toEqual([0, '', 12])
+})
+
+test('four broken songs in a row switch the skipping off', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  setItems(
+    [1, 2, 3, 4, 5].map((n) => ({ ...broken(), name: `broken ${n}` })),
+    0,
+  )
+  _plPlay(0)
+  for (let n = 0; n < 4; n++) {
+    expect(_plIdx).toBe(n)
+    await failed()
+    vi.advanceTimersByTime(3100)
+  }
+  expect([_plIdx, window.__zvSkipBad.get()]).toEqual([3, false])
+  expect(status()).toBe('⚠ 连续 3 首无法播放，已停止自动跳过（可在设置里重开）')
+})
+
+/** The player reports the error of the song that was just given to it. */
+const failed = () => new Promise<void>((done) => onPlayer('error', () => done()))

@@ -1,0 +1,67 @@
+import { beforeEach, expect, test } from 'vitest'
+import { tone } from '../../test/tone'
+import { _plAudioEl, startElement } from '../audio/element'
+import { idbDel, idbKeys, idbPut, openDatabase } from '../core/db/db'
+import { startStatus } from '../core/status/status'
+import { _plOnlineList } from '../online/online_list'
+import { _plItems, _plKey, type PlaylistItem, setItems } from '../songs/list'
+import { _dlCacheMap, _dlProg } from '../storage/download_state'
+import { _plLibReadyResolve } from '../storage/library_ready'
+import { _opfList, _opfStoreLocalFile, opfFile } from '../storage/private_store'
+import { _plCacheDeleteKeys, _plCacheKeys, finishDeletions } from './cache_delete'
+import { _plPlay } from './play'
+
+const song = (name: string, oid = ''): PlaylistItem => {
+  const file = tone(name, 20)
+  return { name, file, size: file.size, oid }
+}
+const keyOf = (name: string) => `${name}|${song(name).size}`
+
+beforeEach(async () => {
+  startStatus()
+  startElement()
+  await openDatabase()
+  _plLibReadyResolve()
+  for (const store of ['files', 'meta'] as const) await idbDel(store, await idbKeys(store))
+  for (const map of [_dlCacheMap, _opfList, _dlProg]) map.clear()
+  _plOnlineList.length = 0
+})
+
+test.each([
+  { why: 'not yet named by the library', more: {} },
+  { why: 'named by the library', more: { oid: 'r1', lib: 'home', ext: 'mp3' } },
+])(
+  'deletes one song’s chunks and no other’s; the user’s own import, $why, streams from then on',
+  async ({ more }) => {
+    const own = { ...song('own'), ...more }
+    setItems([own], -1)
+    const key = _plKey(own)
+    _plOnlineList.push({ id: 'r1', name: 'own', size: own.size ?? 0, fkey: key, _lib: 'home' })
+    for (const one of [key, `lf:${key}:0`, `dl:${key}:12`, `dl:${key}:x|1:0`]) await idbPut('files', one, 1)
+    _dlCacheMap.set(key, { status: 'full' })
+    await _plCacheDeleteKeys([key])
+    expect(await idbKeys('files')).toEqual([`dl:${key}:x|1:0`])
+    expect(_plItems).toMatchObject([{ name: 'own', file: null, opfKey: key, oid: 'r1', lib: 'home' }])
+  },
+)
+
+test('the song that plays goes on, and its file goes after it, or at the next start', async () => {
+  const [now, next] = [song('now', '1'), song('next', '2')]
+  for (const item of [now, next]) {
+    const [key, { file }] = [_plKey(item), item]
+    await _opfStoreLocalFile(key, item.name, file?.size ?? 0, file, item.oid)
+    item.file = await opfFile(key)
+  }
+  setItems([now, next], -1)
+  const there = () => Promise.all([keyOf('now'), keyOf('next')].map(async (key) => !!(await opfFile(key))))
+  _plPlay(0)
+  const el = _plAudioEl()
+  await expect.poll(() => el.currentTime).toBeGreaterThan(0.1)
+  await _plCacheDeleteKeys([keyOf('now'), keyOf('next')])
+  expect([await there(), _plItems.length, _plCacheKeys()]).toEqual([[true, false], 1, []])
+  el.currentTime = 15
+  await expect.poll(() => el.currentTime).toBeGreaterThan(15.1)
+
+  await finishDeletions() // the page was closed
+  expect(await there()).toEqual([false, false])
+})

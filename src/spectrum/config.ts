@@ -1,0 +1,164 @@
+import { _plRebuildAnalyser, _rt } from '../audio/chain'
+import { event } from '../core/events'
+import { _LITE_GFX } from '../core/platform/platform'
+import { setStatus } from '../core/status/status'
+import { onStoredElsewhere, store, stored, storedJson, storeJson } from '../core/store'
+import { clamp, isRecord } from '../core/text'
+import { playStateChanged } from '../songs/events'
+
+const KEY = 'zv_speccfg'
+
+/** Everything that can be set about the spectrum, from the analysis to the drawn line. */
+export interface SpectrumConfig {
+  /** Vertical centre of the wave, as a part of the height. */
+  centerY: number
+  /** Left and right margin, as a part of the width. */
+  marginX: number
+  /** Logical pixels. */
+  lineWidth: number
+  glow: number
+  /** The mirror wave may be drawn by WebGL. */
+  gpu: boolean
+  /** Peak height of the low, middle and high bands, as parts of the height. */
+  ampLow: number
+  ampMid: number
+  ampHigh: number
+  /** Where the low bands end and the high ones begin, as parts of the 64 bands. */
+  cutLow: number
+  cutMid: number
+  /** How fast a band rises and falls; 1 is at once. */
+  attack: number
+  release: number
+  gateAttack: number
+  gateRelease: number
+  /** Most frames drawn in a second: 30, 45 or 60. */
+  frameRate: number
+  /** Samples in the analyser's window: 512, 1024, 2048 or 4096. */
+  fftSize: number
+  /** The analyser's own smoothing over time, 0 to 0.9. */
+  analyserSmooth: number
+  /** Exponent of a band's brightness: below 1 it lifts weak signals. */
+  gamma: number
+  /** How much the highest band is raised over the lowest. */
+  tilt: number
+  /** What is left of the reference level after each frame. */
+  runDecay: number
+  /** The silence gate, dB: closes below the lower of the two, opens at the higher. */
+  gateLow: number
+  gateHigh: number
+  sens: number
+  /** The stars' settings of old records; the skin takes them over once. */
+  starSpeed: number
+  bpmFollow: number
+  palette: string
+  /** Name of the drawn shape, or "custom" for a scene of the mod engine. */
+  shape: string
+  /** How much later than the sound the picture comes, ms, -300 to 300. */
+  avOffMs: number
+  /** The imported scene of the shape "custom"; without one, `vizId` names a built-in scene. */
+  viz: object | null
+  vizId: string
+}
+
+export const _SPEC_DEFAULT: Readonly<SpectrumConfig> = {
+  centerY: 0.5,
+  marginX: 0.04,
+  lineWidth: 1.6,
+  glow: 1.4,
+  gpu: true,
+  ampLow: 0.34,
+  ampMid: 0.22,
+  ampHigh: 0.14,
+  cutLow: 0.12,
+  cutMid: 0.45,
+  attack: 0.58,
+  release: 0.58,
+  gateAttack: 0.2,
+  gateRelease: 0.06,
+  frameRate: 60,
+  fftSize: 1024,
+  analyserSmooth: 0,
+  gamma: 0.6,
+  tilt: 1.3,
+  runDecay: 0.995,
+  gateLow: -65,
+  gateHigh: -52,
+  sens: 1.4,
+  starSpeed: 0.18,
+  bpmFollow: 0.4,
+  palette: 'rainbow',
+  shape: 'mirror',
+  avOffMs: 0,
+  viz: null,
+  vizId: 'ring-pulse',
+}
+
+/** The record in force. It is read anew at every use: assign a key, call `_specApply` for it, then `_specSave`. */
+export const _specCfg: SpectrumConfig = { ..._SPEC_DEFAULT }
+
+/** `avOffMs` in seconds. */
+export let _avOffSec = 0
+
+/** Another shape, or another scene of the shape "custom", was chosen. */
+export const shapeChanged = event('shapeChanged')
+const shapeNow = () => `${_specCfg.shape} ${_specCfg.vizId}`
+let shapeSaved = ''
+
+export function startSpectrumConfig() {
+  load()
+  shapeSaved = shapeNow()
+  dropOldOffset()
+  _avOffSec = (_specCfg.avOffMs || 0) / 1000
+  onStoredElsewhere([KEY], followOtherTab)
+}
+function load() {
+  Object.assign(_specCfg, _SPEC_DEFAULT, storedJson<Partial<SpectrumConfig>>(KEY, {}, isRecord))
+  if (_LITE_GFX && _specCfg.frameRate > 45) _specCfg.frameRate = 45
+}
+function followOtherTab() {
+  const before = { ..._specCfg }
+  load()
+  for (const key of Object.keys(_SPEC_DEFAULT) as (keyof SpectrumConfig)[])
+    if (_specCfg[key] !== before[key]) _specApply(key)
+  tellShape()
+}
+
+export function _specSave() {
+  storeJson(KEY, _specCfg)
+  tellShape()
+}
+function tellShape() {
+  if (shapeSaved === shapeNow()) return
+  shapeSaved = shapeNow()
+  shapeChanged()
+}
+
+/** Offsets of earlier versions make the picture lag. One is dropped, a single time, and the next play tells. */
+function dropOldOffset() {
+  if (stored('zv_avoff_reset') !== null) return
+  store('zv_avoff_reset', '1')
+  if (!Number.parseFloat(stored('zv_avoff') ?? '')) return
+  store('zv_avoff', '0')
+  _specCfg.avOffMs = 0
+  _specSave()
+  const off = playStateChanged.on((plays) => {
+    if (!plays) return
+    off()
+    setTimeout(() => setStatus('⏱ 已重置音画校准为 0ms（旧值会让画面滞后），节奏应已对齐'), 300)
+  })
+}
+
+/** Brings a changed key to where it acts, for the few that are not read at every frame. */
+export function _specApply(key: keyof SpectrumConfig) {
+  switch (key) {
+    case 'avOffMs':
+      _avOffSec = _specCfg.avOffMs / 1000
+      store('zv_avoff', String(_specCfg.avOffMs))
+      break
+    case 'fftSize':
+      _plRebuildAnalyser()
+      break
+    case 'analyserSmooth':
+      if (_rt) _rt.an.smoothingTimeConstant = clamp(_specCfg.analyserSmooth, 0, 1)
+  }
+}

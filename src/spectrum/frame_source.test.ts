@@ -1,0 +1,72 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { _plEnsureRealtime, _rt } from '../audio/chain'
+import { ensureAudioCtx } from '../audio/context'
+import { _plAudioEl, startElement } from '../audio/element'
+import { setSource } from '../audio/features'
+import { startMicModeAsync, stopAudio } from '../audio/microphone'
+import { startStatus } from '../core/status/status'
+import { pullFrame } from './frame_source'
+import { setRealTimeLabel, setSpecSrc, setSpectrumOn } from './state'
+
+beforeEach(startStatus)
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+  stopAudio()
+})
+
+const told = () => document.getElementById('status')?.textContent ?? ''
+/** Frames come only when a test draws them, and see the time that it sets. */
+function ownTime() {
+  vi.useFakeTimers({ toFake: ['performance', 'requestAnimationFrame'] })
+  return (ms: number) => vi.advanceTimersByTime(ms)
+}
+
+test('a chain without a signal is told; a pause and a wait for data are not', async () => {
+  startElement()
+  const el = _plAudioEl()
+  el.src = URL.createObjectURL(new Blob([silence(20)], { type: 'audio/wav' }))
+  await el.play()
+  setSource('player')
+  setSpecSrc('rt')
+  setSpectrumOn(true)
+  setRealTimeLabel(true)
+  await ensureAudioCtx().resume()
+  await expect.poll(() => _plEnsureRealtime() && !!_rt).toBe(true)
+
+  const pass = ownTime()
+  pullFrame()
+  pass(100)
+  el.pause()
+  pass(60_000)
+  await el.play()
+  pass(20)
+  const data = vi.spyOn(el, 'readyState', 'get').mockReturnValue(el.HAVE_CURRENT_DATA)
+  pass(5000)
+  data.mockRestore()
+  pass(20)
+  expect(told()).not.toContain('持续无信号')
+  pass(5000)
+  expect(told()).toContain('持续无信号')
+})
+
+test('the microphone is not opened anew while the user is still asked for it', async () => {
+  const ask = vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockReturnValue(new Promise(() => {}))
+  setSource('mic')
+  void startMicModeAsync(true)
+  const pass = ownTime()
+  pullFrame()
+  pass(30_000)
+  expect(ask).toHaveBeenCalledTimes(1)
+  expect(told()).not.toContain('无信号')
+})
+
+function silence(seconds: number) {
+  const rate = 8000
+  const head = [0x46464952, 36 + seconds * rate, 0x45564157, 0x20746d66, 16, 0x10001, rate, rate, 0x80001]
+  const bytes = new DataView(new ArrayBuffer(44 + seconds * rate))
+  for (const [i, value] of [...head, 0x61746164, seconds * rate].entries())
+    bytes.setUint32(i * 4, value, true)
+  new Uint8Array(bytes.buffer, 44).fill(128)
+  return bytes
+}

@@ -1,0 +1,56 @@
+import { _CAR_MODE, _isAndroid, _LITE_MODE, _TV_MODE } from '../core/platform/platform'
+import { store, stored, storedFlag, storeFlag } from '../core/store'
+import { currentItem, type PlaylistItem } from '../songs/list'
+
+/** "decode" reads stored tables while the song plays natively, also in the background. "rt" measures what sounds. */
+export type SpecSrc = 'decode' | 'rt'
+
+/** The wave is drawn. */
+export let _spectrumOn = false
+/** The user switched the wave off; the player then leaves it off. */
+export let _autoSpecClosed = false
+export let _specSrc: SpecSrc = 'decode'
+/** The wave was switched on while the source was "rt". */
+export let _plRealTimeLabel = false
+
+const ON = 'zv_spectrum_on'
+const CLOSED = 'zv_spectrum_auto_closed'
+const SRC = 'zv_spec_src'
+const TV_DEFAULTS_SET = 'zv_tv_lite_v1'
+
+export function setSpectrumOn(on: boolean) {
+  _spectrumOn = on
+  storeFlag(ON, on)
+}
+export function setAutoSpecClosed(closed: boolean) {
+  _autoSpecClosed = closed
+  storeFlag(CLOSED, closed)
+}
+/** A restored snapshot passes `save` false: it is no choice of the user's. */
+export function setSpecSrc(src: SpecSrc, save = true) {
+  _specSrc = src
+  if (save) store(SRC, src)
+}
+export function setRealTimeLabel(on: boolean) {
+  _plRealTimeLabel = on
+}
+
+/** Songs that no library knows have no table, so with "decode" there is nothing to draw for them. */
+export const _specLocalLocked = (item: PlaylistItem | undefined = currentItem()) =>
+  _specSrc === 'decode' && !!item && !item.oid
+
+export function startSpectrumState() {
+  const firstOnTv = _TV_MODE && stored(TV_DEFAULTS_SET) !== '1'
+  if (firstOnTv) store(TV_DEFAULTS_SET, '1')
+  if (firstOnTv || _LITE_MODE) {
+    setSpectrumOn(false)
+    setAutoSpecClosed(true)
+  }
+  _spectrumOn = !_LITE_MODE && storedFlag(ON)
+  // A television whose storage is blocked counts as one that never chose.
+  _autoSpecClosed = _LITE_MODE || storedFlag(CLOSED, _TV_MODE)
+
+  const src = stored(SRC)
+  _specSrc = src === 'rt' || src === 'decode' ? src : _isAndroid ? 'rt' : 'decode'
+  if (_CAR_MODE) _specSrc = 'rt'
+}

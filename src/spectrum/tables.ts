@@ -1,0 +1,166 @@
+import { _rt, type RealtimeChain } from '../audio/chain'
+import { FFT_BINS, type SpectrumFrame } from '../audio/features'
+import { _idb, _idbReq } from '../core/db/db'
+import { pageHidden } from '../core/page_life'
+import { songLength, songTime } from '../playback/position'
+import { songChanging } from '../songs/events'
+import { _plKey, currentItem } from '../songs/list'
+import { _bsPline, _bsZero } from './band_pipeline'
+
+// A song's frames, stored: the spectrum moves with the song's time alone while the element plays natively. Library
+// servers make the tables (`spectrum_remote`). What the realtime chain measures is kept in the same form.
+
+export const SPEC_FPS = 30
+/** Records of any other version count as missing. */
+export const SPEC_ALGO_VER = 6
+export const SPEC_SEG_SEC = 30
+const LONGEST_CAPTURE_SEC = 4 * 3600
+
+export interface SpectrumTable {
+  /** The song, as `_plKey` names it. */
+  key: string
+  fps: number
+  /** Number of frames. */
+  n: number
+  /** 64 bytes a frame, lowest band first; 255 is 1. */
+  frames: Uint8Array
+  /** 1 for each frame that is there; null when all are. */
+  valid: Uint8Array | null
+  srv: boolean
+}
+
+/** What the store holds under a song's key. */
+export interface SpectrumRecord {
+  v: number
+  fps: number
+  n: number
+  frames?: ArrayBuffer
+  /** Incomplete, and so never drawn: a server's table on its way, or a capture. */
+  p?: boolean
+  rt?: boolean
+  srv?: boolean
+  /** 1 for each chunk whose own record is stored. */
+  chunks?: ArrayBuffer
+  valid?: ArrayBuffer
+}
+
+/** The table of the current song, or of the one before until the new one's is looked for. */
+export let _specCur: SpectrumTable | null = null
+export function setSpecCur(table: SpectrumTable | null) {
+  _specCur = table
+}
+
+export function startSpectrumTables() {
+  pageHidden.on(_rtFlush)
+  songChanging.on(() => {
+    _rtFlush()
+    dropCapture()
+  })
+}
+
+export const isComplete = (record: SpectrumRecord | undefined) =>
+  !!record?.frames && record.n > 0 && record.v === SPEC_ALGO_VER && !record.p && !record.rt
+
+export const framesPerChunk = (fps: number) => Math.max(1, Math.round(SPEC_SEG_SEC * fps))
+export const _specChunkCount = (n: number, fps: number) => Math.max(1, Math.ceil(n / framesPerChunk(fps)))
+export const _specSegKey = (key: string, chunk: number) => `seg:${key}:${chunk}`
+
+export async function _specDeleteAll(key: string) {
+  if (!_idb || !key) return
+  const chunks = IDBKeyRange.bound(`seg:${key}:`, `seg:${key}:\uffff`)
+  await _idbReq('spec', 'readwrite', (store) =>
+    Promise.all([store.delete(key), store.delete(`specpg_${key}`), store.delete(chunks)]),
+  ).catch(() => {})
+}
+
+const looked = new Float32Array(FFT_BINS)
+
+/** The frame at a second of the song, between its two neighbours. While parts are missing, the nearest frame that is
+ *  there. Good until the next call. */
+export function _specFrameAt(sec: number): SpectrumFrame {
+  const at = _specCur ? sec * _specCur.fps : -1
+  if (!_specCur?.n || !(at >= 0)) return _bsZero
+  const { n, frames, valid } = _specCur
+  let below = Math.min(n - 1, Math.floor(at))
+  let above = Math.min(n - 1, below + 1)
+
+  if (valid && !(valid[below] && valid[above])) {
+    above = below
+    while (below >= 0 && !valid[below]) below--
+    while (above < n && !valid[above]) above++
+    if (below < 0 && above >= n) return _bsZero
+    if (below < 0) below = above
+    if (above >= n) above = below
+  }
+
+  const share = above === below ? 0 : Math.min(1, at - below)
+  for (let i = 0; i < FFT_BINS; i++) {
+    const low = frames[below * FFT_BINS + i] as number
+    const high = frames[above * FFT_BINS + i] as number
+    looked[i] = (low + (high - low) * share) / 255
+  }
+  return looked
+}
+
+/** The frames of the playing song as the realtime chain measures them. */
+export let _rtSpec: (SpectrumTable & { valid: Uint8Array }) | null = null
+export function dropCapture() {
+  _rtSpec = null
+}
+
+/** The frame of what sounds in the realtime chain now. */
+export function measureChain({ an, db }: RealtimeChain): SpectrumFrame {
+  an.getFloatFrequencyData(db)
+  return _bsPline(db)
+}
+
+/** Measures the same and keeps it. Without a chain the answer is `otherwise`. */
+export function _rtCapture(otherwise: SpectrumFrame | null): SpectrumFrame | null {
+  if (!_rt) return otherwise
+  const frame = measureChain(_rt)
+  const item = currentItem()
+  if (item) keep(frame, _plKey(item))
+  return frame
+}
+
+function keep(frame: SpectrumFrame, key: string) {
+  const at = Math.max(0, Math.round(songTime() * SPEC_FPS))
+  if (_rtSpec && _rtSpec.key !== key) {
+    _rtFlush()
+    dropCapture()
+  }
+  _rtSpec ??= newCapture(key, at)
+  if (at >= _rtSpec.n) return
+  _specQuantize(frame, _rtSpec.frames, at * FFT_BINS)
+  _rtSpec.valid[at] = 1
+}
+
+function newCapture(key: string, at: number) {
+  const wanted = Math.max(at + 8192, Math.ceil((songLength() || 3600) * SPEC_FPS) + 64)
+  const n = Math.min(wanted, LONGEST_CAPTURE_SEC * SPEC_FPS)
+  return {
+    key,
+    fps: SPEC_FPS,
+    n,
+    frames: new Uint8Array(n * FFT_BINS),
+    valid: new Uint8Array(n),
+    srv: false,
+  }
+}
+
+export function _specQuantize(frame: SpectrumFrame, into: Uint8Array, offset = 0) {
+  for (let i = 0; i < FFT_BINS; i++) {
+    into[offset + i] = Math.min(1, Math.max(0, frame[i] as number)) * 255 + 0.5
+  }
+}
+
+/** Stores the capture. A complete table stays. */
+export function _rtFlush() {
+  if (!_idb || !_rtSpec) return
+  const { key, fps, n, frames, valid } = _rtSpec
+  const record = { p: true, rt: true, v: SPEC_ALGO_VER, fps, n, frames: frames.buffer, valid: valid.buffer }
+  _idbReq('spec', 'readwrite', async (store) => {
+    const before = (await store.get(key)) as SpectrumRecord | undefined
+    if (!isComplete(before)) await store.put(record, key)
+  }).catch(() => {})
+}

@@ -1,0 +1,34 @@
+import { beforeEach, expect, test } from 'vitest'
+import { features } from '../audio/features'
+import { followTempo, resetTempo } from './tempo'
+
+const START = 1000
+const FRAME = 1 / 60
+
+beforeEach(resetTempo)
+
+/** Plays a kick drum of that tempo to the detectors, at an uneven pace like a real page's. */
+function play(bpm: number, seconds: number, from = START) {
+  const beat = 60 / bpm
+  for (let i = 0; i < seconds / FRAME; i++) {
+    const now = from + i * FRAME + (i % 3) * 0.002
+    features.bass = bpm ? 0.15 + 0.8 * Math.exp(-((now - START) % beat) * 14) : 0
+    followTempo(now)
+  }
+  return from + seconds
+}
+
+test.each([75, 90, 120, 128, 174])('finds %i beats a minute within four seconds', (bpm) => {
+  const end = play(bpm, 4)
+  expect(Math.abs(features.bpm - bpm)).toBeLessThan(2)
+  expect(features.bpmSure).toBe(true)
+  const beat = 60 / bpm
+  const late = (features.lastBeatTime - START) % beat
+  expect(Math.min(late, beat - late)).toBeLessThan(0.03)
+  expect(end - features.lastBeatTime).toBeLessThan(beat + 0.03)
+})
+
+test('a tempo ends with its music', () => {
+  play(0, 8, play(120, 4))
+  expect(features.bpm).toBe(0)
+})

@@ -1,0 +1,119 @@
+import { StoredMap } from '../core/stored_map'
+import { _plFmt } from '../core/text'
+import type { PlaylistItem } from '../songs/list'
+import { lengthAt } from './byte_source'
+import { storedFile } from './hydrate'
+import { mp3Rate } from './mp3'
+
+// The length of every song that was played or measured, by song key, so that lists can show it.
+
+const PROBE_MS = 7000
+const PROBES = 2
+
+const valid = (sec: unknown): sec is number => typeof sec === 'number' && Number.isFinite(sec) && sec > 0
+const rounded = (sec: number) => Math.round(sec * 10) / 10
+
+/** Seconds, to one decimal. */
+const lengths = new StoredMap('zv_dur_v1', 8000, (sec) => (valid(sec) ? rounded(sec) : undefined))
+const probing = new Set<string>()
+
+/** Remembers a song's length. False when there is nothing to remember. */
+export function __zvDurPut(key: string, sec: number): boolean {
+  if (!key || !valid(sec)) return false
+  const value = rounded(sec)
+  // Browsers report the same file with slightly different lengths.
+  if (Math.abs((lengths.get(key) ?? -1) - value) < 0.6) return true
+  lengths.set(key, value)
+  return true
+}
+
+/** Length of a song of which only the beginning is here: its header and its size tell it, the player cannot. 0 when
+ *  it is no MP3. */
+export async function partialLength(item: PlaylistItem): Promise<number> {
+  if (item._fullDur === undefined && item.size) {
+    item._fullDur = 0
+    const rate = await mp3Rate(item, item.size).catch(() => null)
+    if (rate) item._fullDur = Math.max(0, ((item.size - rate.off) * 8) / rate.br)
+  }
+  return item._fullDur ?? 0
+}
+
+/** Reads the length of one entry from its metadata; 0 when there is none within 7 s. */
+async function measure(item: PlaylistItem): Promise<number> {
+  if (item.partial) return partialLength(item)
+  const { url } = item
+  const file = item.file ?? (await storedFile(item))
+  const own = file ? URL.createObjectURL(file) : ''
+  const src = own || url
+  if (!src) return 0
+  const length = await lengthAt(src, PROBE_MS)
+  if (own) URL.revokeObjectURL(own)
+  return length
+}
+
+/** Measures up to `max` of the songs whose length is unknown, two at a time. Returns how many that are. `onOne` hears of
+ *  each length that was found, `onEnd` that all were tried. */
+function probeKeys(
+  keys: readonly string[],
+  entryOf: (key: string) => PlaylistItem | null | undefined,
+  onOne: (key: string, sec: number) => void,
+  max = 30,
+  onEnd = () => {},
+): number {
+  const queue: { key: string; entry: PlaylistItem }[] = []
+  for (const key of keys) {
+    if (queue.length >= max) break
+    const entry = lengths.get(key) || probing.has(key) ? null : entryOf(key)
+    if (!entry) continue
+    probing.add(key)
+    queue.push({ key, entry })
+  }
+  const total = queue.length
+  const next = async () => {
+    for (let job = queue.shift(); job; job = queue.shift()) {
+      const sec = await measure(job.entry)
+      probing.delete(job.key)
+      if (__zvDurPut(job.key, sec)) onOne(job.key, sec)
+    }
+  }
+  void Promise.all(Array.from({ length: PROBES }, next)).then(onEnd)
+  return total
+}
+
+/** "1 小时 0 分", "12 分钟", "40 秒". */
+function inWords(sec: number) {
+  const s = Math.max(0, Math.round(sec))
+  const m = Math.floor(s / 60)
+  if (s < 60) return `${s} 秒`
+  return m < 60 ? `${m} 分钟` : `${Math.floor(m / 60)} 小时 ${m % 60} 分`
+}
+
+export const __zvDur = {
+  /** Seconds, 0 when unknown. */
+  get: (key: string) => lengths.get(key) ?? 0,
+  put: __zvDurPut,
+  del: (key: string) => lengths.delete(key),
+  count: () => lengths.size,
+  sum(keys: readonly string[]) {
+    const known = keys.map((key) => lengths.get(key) ?? 0).filter(Boolean)
+    return { count: keys.length, known: known.length, sec: known.reduce((a, b) => a + b, 0) }
+  },
+  mmss: (sec: number) => _plFmt(Math.max(0, Math.round(sec))),
+  fmt: inWords,
+  probe: (entry: PlaylistItem, done: (sec: number) => void) => void measure(entry).then(done),
+  probeKeys,
+  flush: () => lengths.flush(),
+  reload: () => lengths.load(),
+}
+
+declare global {
+  interface Window {
+    __zvDur: typeof __zvDur
+    __zvDurPut: typeof __zvDurPut
+  }
+}
+
+export function startDurations() {
+  lengths.start()
+  Object.assign(window, { __zvDur, __zvDurPut })
+}

@@ -1,0 +1,17 @@
+import { startChain } from './chain'
+import { startAudioContext } from './context'
+import { startElement } from './element'
+import { startEq } from './eq'
+import { startLoudness } from './loudness'
+import { startOutput } from './output'
+import { startPeq } from './peq'
+
+export const audioStarts = {
+  startElement,
+  startEq,
+  startPeq,
+  startLoudness,
+  startOutput,
+  startChain,
+  startAudioContext,
+}

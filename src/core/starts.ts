@@ -1,0 +1,29 @@
+import { startDebug } from './debug'
+import { startHeartbeat } from './diagnostics/heartbeat'
+import { startDiagnostics } from './diagnostics/snapshot'
+import { startLayout } from './layout/layout'
+import { startViewportRecord } from './layout/viewport_record'
+import { startPageLife } from './page_life'
+import { startPlatform } from './platform/platform'
+import { startBreadcrumbs } from './runlog/breadcrumbs'
+import { startJankProbe } from './runlog/jank'
+import { startRunLog } from './runlog/runlog'
+import { startAccount } from './server/account'
+import { startApiBase } from './server/api_base'
+import { startStatus } from './status/status'
+
+export const coreStarts = {
+  startPageLife,
+  startRunLog, // whatever fails later is found in it
+  startBreadcrumbs,
+  startJankProbe,
+  startDebug,
+  startHeartbeat,
+  startDiagnostics,
+  startApiBase,
+  startAccount, // after the address: a login belongs to one
+  startPlatform, // the classes that layout and styles go by
+  startStatus,
+  startLayout,
+  startViewportRecord,
+}

@@ -1,0 +1,33 @@
+import { startAllList } from './all_list/all_list'
+import { startApply } from './apply'
+import { startClips } from './clip/extract'
+import { startLyricsSwitch } from './controls/lyrics_switch'
+import { startRecogniseButton } from './controls/recognise_button'
+import { startSearch } from './controls/search'
+import { startSourceControl } from './controls/source'
+import { startFly } from './fly'
+import { startGlyphs } from './glyphs'
+import { startLockMonitor } from './lock_monitor'
+import { startLocks } from './locks'
+import { startLyricState } from './lyric_state'
+import { startRecognise } from './recognise'
+import { startVersions } from './versions/versions'
+import { startVocalEnhance } from './vocal_enhance'
+
+export const lyricsStarts = {
+  startVocalEnhance,
+  startLyricState,
+  startLocks,
+  startApply,
+  startVersions,
+  startClips,
+  startRecognise,
+  startLockMonitor,
+  startGlyphs,
+  startFly,
+  startAllList,
+  startLyricsSwitch,
+  startRecogniseButton,
+  startSearch,
+  startSourceControl,
+}

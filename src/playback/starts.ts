@@ -1,0 +1,43 @@
+import { startAutoResume } from './auto_resume'
+import { startAutoSkip } from './auto_skip'
+import { startBackground } from './background'
+import { startElementEvents } from './element_events'
+import { startErrors } from './errors'
+import { startFades } from './fades'
+import { startFailing } from './failing'
+import { startListening } from './listening'
+import { startMediaSession } from './media_session'
+import { startNativeKeep } from './native_keep'
+import { startRate } from './rate'
+import { startPlayerReport } from './report'
+import { startResumePositions } from './resume_positions'
+import { startSeek } from './seek'
+import { startSnapshot } from './snapshot'
+import { startPartial } from './sources/part'
+import { startStream } from './sources/worker'
+import { _startupRestore } from './start_library'
+import { startStatistics } from './statistics'
+import { startWakeLock } from './wake_lock'
+
+export const playbackStarts = {
+  _startupRestore, // the search for stored songs begins first: it ends when everything else has started
+  startAutoResume, // before the last song is restored
+  startStream,
+  startListening,
+  startStatistics,
+  startFades,
+  startNativeKeep,
+  startRate,
+  startElementEvents,
+  startErrors,
+  startFailing,
+  startAutoSkip,
+  startPartial,
+  startResumePositions,
+  startMediaSession,
+  startPlayerReport,
+  startSeek,
+  startBackground,
+  startWakeLock,
+  startSnapshot, // last: it may play on at once
+}

@@ -1,0 +1,31 @@
+import { startBall } from './ball/ball'
+import { startImport } from './import/import'
+import { startLibraryBox } from './library_box/library_box'
+import { startLibrarySheet } from './library_sheet/library_sheet'
+import { startListKeys } from './list_keys'
+import { startListState } from './list_state'
+import { startMiniBar } from './mini_bar/mini_bar'
+import { startPanel } from './panel/panel'
+import { startPlayingRow } from './playing_row'
+import { startRender } from './render'
+import { startRowLengths } from './row_lengths'
+import { startTabs } from './tabs/tabs'
+import { startViews } from './views'
+import { startVolumeBar } from './volume_bar/volume_bar'
+
+export const playlistStarts = {
+  startImport,
+  startListState,
+  startViews,
+  startRender,
+  startPlayingRow,
+  startRowLengths,
+  startListKeys,
+  startTabs,
+  startPanel,
+  startBall,
+  startMiniBar,
+  startLibrarySheet,
+  startLibraryBox,
+  startVolumeBar,
+}

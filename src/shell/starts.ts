@@ -1,0 +1,36 @@
+import { startAbout } from './about/about'
+import { startAccountPanel } from './account/account'
+import { startBack } from './back'
+import { startBackKey } from './back_key'
+import { startChrome } from './chrome/chrome'
+import { startFullscreen } from './fullscreen'
+import { startImmersive } from './immersive'
+import { startKeys } from './keys'
+import { startRemoteFocus } from './remote_focus'
+import { startSettings } from './settings/settings'
+import { startSheetScroll } from './sheet_scroll'
+import { startAppCard } from './start/app_card'
+import { startVersionCheck, startVersionNotice } from './start/version_check'
+import { startWorkerHook } from './start/worker_hook'
+import { startTapOutside } from './tap_outside'
+import { startWindowBar } from './window_bar/window_bar'
+
+export const shellStarts = {
+  startChrome,
+  startImmersive,
+  startSettings,
+  startAbout,
+  startAccountPanel,
+  startFullscreen,
+  startSheetScroll,
+  startBack,
+  startBackKey,
+  startKeys,
+  startRemoteFocus,
+  startVersionNotice,
+  startWorkerHook,
+  startAppCard,
+  startWindowBar,
+  startVersionCheck,
+  startTapOutside, // last: whoever opens something with a click has had it
+}

@@ -1,0 +1,5 @@
+import { startDurations } from './durations'
+
+export const storageStarts = {
+  startDurations,
+}

@@ -7,7 +7,7 @@ export default async function ({ visit, load, quantile }) {
     'src/core/layout/layout.ts',
     'src/audio/features.ts',
     'src/spectrum/config.ts',
-    'src/spectrum/state.ts',
+    'src/audio/spectrum_mode.ts',
     'src/spectrum/band_pipeline.ts',
     'src/spectrum/analysis.ts',
     'src/render/loop.ts',

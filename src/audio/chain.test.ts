@@ -4,12 +4,12 @@ import { pageHidden, pageShown } from '../core/page_life'
 import { startBackground } from '../playback/background'
 import { _plPause, startFades } from '../playback/fades'
 import { _specCfg } from '../spectrum/config'
-import { _specSrc, _spectrumOn, setSpecSrc } from '../spectrum/state'
 import { _plSpectrumOff, _plSpectrumOn, _plToggleSpecSrc } from '../spectrum/switch'
 import { _plEnsureRealtime, _plRebuildAnalyser, _rt, _rtSoundAlive, dropChain, startChain } from './chain'
 import { _plCloseAudioCtx, _plFreshAudioCtx, audioCtx, ensureAudioCtx } from './context'
 import { _plAudioEl, startElement } from './element'
 import { _setVolume, _volGain } from './output'
+import { _specSrc, _spectrumOn, setSpecSrc } from './spectrum_mode'
 
 startChain()
 startBackground()

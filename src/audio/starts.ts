@@ -5,6 +5,7 @@ import { startEq } from './eq'
 import { startLoudness } from './loudness'
 import { startOutput } from './output'
 import { startPeq } from './peq'
+import { startSpectrumMode } from './spectrum_mode'
 
 export const audioStarts = {
   startElement,
@@ -14,4 +15,5 @@ export const audioStarts = {
   startOutput,
   startChain,
   startAudioContext,
+  startSpectrumMode,
 }

@@ -13,7 +13,7 @@ const { setItems, setManualPause } = await import('../songs/list')
 const { _plCloseAudioCtx } = await import('../audio/context')
 const chain = await import('../audio/chain')
 const background = await import('./background')
-const { setSpecSrc, setSpectrumOn } = await import('../spectrum/state')
+const { setSpecSrc, setSpectrumOn } = await import('../audio/spectrum_mode')
 
 chain.startChain()
 background.startBackground()

@@ -1,7 +1,7 @@
 import { playerAudio } from '../audio/element'
+import { _specSrc } from '../audio/spectrum_mode'
 import { hooks } from '../core/hooks'
 import { _plIdx, currentItem } from '../songs/list'
-import { _specSrc } from '../spectrum/state'
 
 /** What operators see of the player. */
 export function startPlayerReport() {

@@ -1,4 +1,5 @@
 import { loadSource, onPlayer, playerAudio } from '../audio/element'
+import { _specSrc, setSpecSrc } from '../audio/spectrum_mode'
 import { _idb, idbGet, idbPut } from '../core/db/db'
 import { hooks } from '../core/hooks'
 import { pageLeft } from '../core/page_life'
@@ -21,7 +22,6 @@ import {
   setItems,
   setPlayMode,
 } from '../songs/list'
-import { _specSrc, setSpecSrc } from '../spectrum/state'
 import { _renderSpecSrcBtn } from '../spectrum/switch'
 import { _plIsBigLocal, isBigSong } from '../storage/big_files'
 import { storedFile } from '../storage/hydrate'

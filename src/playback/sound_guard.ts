@@ -3,11 +3,11 @@ import { audioCtx } from '../audio/context'
 import { _plAudioEl, _plRebuildAudioEl, hasSource } from '../audio/element'
 import { features } from '../audio/features'
 import { _volGain, _zvVolume, disarmFadeIn } from '../audio/output'
+import { _spectrumOn } from '../audio/spectrum_mode'
 import { hooks } from '../core/hooks'
 import { _runLog, _runLogMirror } from '../core/runlog/runlog'
 import { setStatus } from '../core/status/status'
 import { _plManualPause } from '../songs/list'
-import { _spectrumOn } from '../spectrum/state'
 import { _zvGainNow, isPausing } from './fades'
 
 // A song may play without being heard: a muted element, a gain left near 0 by a fade that nobody ended, a dead graph.

@@ -4,9 +4,9 @@ import { ensureAudioCtx } from '../audio/context'
 import { _plAudioEl, startElement } from '../audio/element'
 import { setSource } from '../audio/features'
 import { startMicModeAsync, stopAudio } from '../audio/microphone'
+import { setRealTimeLabel, setSpecSrc, setSpectrumOn } from '../audio/spectrum_mode'
 import { startStatus } from '../core/status/status'
 import { pullFrame } from './frame_source'
-import { setRealTimeLabel, setSpecSrc, setSpectrumOn } from './state'
 
 beforeEach(startStatus)
 afterEach(() => {

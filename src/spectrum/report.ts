@@ -1,8 +1,8 @@
 import { _rt } from '../audio/chain'
 import { audioCtx } from '../audio/context'
+import { _specSrc } from '../audio/spectrum_mode'
 import { hooks } from '../core/hooks'
 import { wakeLockState } from '../playback/wake_lock'
-import { _specSrc } from './state'
 
 export function startSoundReport() {
   hooks.reportSound = () => ({

@@ -2,14 +2,12 @@ import { startSpectrumConfig } from './config'
 import { startFrameSource } from './frame_source'
 import { startSpectrumRemote } from './remote_tables'
 import { startSoundReport } from './report'
-import { startSpectrumState } from './state'
 import { startSpectrumSwitch } from './switch'
 import { startSpectrumTables } from './tables'
 import { startTempo } from './tempo'
 
 export const spectrumStarts = {
   startSpectrumConfig,
-  startSpectrumState,
   startSpectrumSwitch,
   startSpectrumTables,
   startSpectrumRemote,

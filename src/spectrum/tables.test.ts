@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startElement } from '../audio/element'
 import { FFT_BINS } from '../audio/features'
+import { setSpecSrc } from '../audio/spectrum_mode'
 import { _idb, idbGet, idbPut, openDatabase } from '../core/db/db'
 import { setLeftAt } from '../playback/resume'
 import { setItems } from '../songs/list'
 import { _specLoad } from './remote_tables'
-import { setSpecSrc } from './state'
 import { _specCur, _specDeleteAll, _specFrameAt, type SpectrumRecord, setSpecCur } from './tables'
 
 const FPS = 2

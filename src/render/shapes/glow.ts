@@ -1,8 +1,8 @@
 import { features } from '../../audio/features'
+import { _spectrumOn } from '../../audio/spectrum_mode'
 import { DPR, glow, H, W } from '../../core/layout/layout'
 import { _LITE_GFX } from '../../core/platform/platform'
 import { _specCfg } from '../../spectrum/config'
-import { _spectrumOn } from '../../spectrum/state'
 import { ctx, drawOn, t } from '../loop'
 import { drawShape } from './shapes'
 

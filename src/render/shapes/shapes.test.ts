@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startElement } from '../../audio/element'
 import { features } from '../../audio/features'
+import { setSpectrumOn } from '../../audio/spectrum_mode'
 import { hooks } from '../../core/hooks'
 import { foreground, glow, startLayout } from '../../core/layout/layout'
 import { _SKIN_DEFAULT, _skinCfg } from '../../skins/skin_config'
 import { _SPEC_MOD_FORMS_BUILTIN } from '../../skins/spectrum_forms'
 import { _SPEC_DEFAULT, _specCfg } from '../../spectrum/config'
-import { setSpectrumOn } from '../../spectrum/state'
 import { loop, startLoop } from '../loop'
 
 // Ten minutes after the page was opened.

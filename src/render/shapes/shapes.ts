@@ -1,6 +1,6 @@
+import { _spectrumOn } from '../../audio/spectrum_mode'
 import { hooks } from '../../core/hooks'
 import { _specCfg } from '../../spectrum/config'
-import { _spectrumOn } from '../../spectrum/state'
 import { _fxDrawFrame } from '../gl_wave/gl_wave'
 import { ctx } from '../loop'
 import { drawAurora } from './aurora'

@@ -1,12 +1,12 @@
 import { beforeEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { startElement } from '../../audio/element'
+import { _spectrumOn, setSpectrumOn } from '../../audio/spectrum_mode'
 import { layerOpen } from '../../core/layers'
 import { startLayout } from '../../core/layout/layout'
 import { part } from '../../core/markup'
 import { startStatus } from '../../core/status/status'
 import { _SPEC_DEFAULT, _specCfg, _specSave, startSpectrumConfig } from '../../spectrum/config'
-import { _spectrumOn, setSpectrumOn } from '../../spectrum/state'
 import { startSpectrumSwitch } from '../../spectrum/switch'
 import { startWaveStyles } from './wave_styles'
 

@@ -1,3 +1,4 @@
+import { _spectrumOn } from '../../audio/spectrum_mode'
 import { paintSwitch, setText } from '../../core/controls'
 import { addLayer, layerOpened } from '../../core/layers'
 import { _setSpecStrip } from '../../core/layout/layout'
@@ -5,7 +6,6 @@ import { copyOf, part } from '../../core/markup'
 import { hasRemote } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { shapeChanged } from '../../spectrum/config'
-import { _spectrumOn } from '../../spectrum/state'
 import { _plToggleSpectrum, spectrumPainted } from '../../spectrum/switch'
 import { _SPEC_MOD_FORMS_BUILTIN, _specFormApply, _specModCurrentForm } from '../spectrum_forms'
 

@@ -3,11 +3,11 @@ import { analyser, audioCtx } from '../../audio/context'
 import { _plAudioEl } from '../../audio/element'
 import { FFT_BINS, features, type SpectrumFrame } from '../../audio/features'
 import { _micCbCount, micStream } from '../../audio/microphone'
+import { _plRealTimeLabel, _specSrc, _spectrumOn } from '../../audio/spectrum_mode'
 import { _dbgSpecOn } from '../../core/debug'
 import { API_BASE } from '../../core/server/api_base'
 import { _plKey, currentItem } from '../../songs/list'
 import { _specCfg } from '../config'
-import { _plRealTimeLabel, _specSrc, _spectrumOn } from '../state'
 import { _specCur } from '../tables'
 
 declare global {

@@ -2,6 +2,9 @@ import { _CAR_MODE, _isAndroid, _LITE_MODE, _TV_MODE } from '../core/platform/pl
 import { store, stored, storedFlag, storeFlag } from '../core/store'
 import { currentItem, type PlaylistItem } from '../songs/list'
 
+// What the user has chosen about the spectrum. It lies with the sound, because the choice decides which way the song
+// takes to the speakers: the player asks here, the spectrum and the picture too.
+
 /** "decode" reads stored tables while the song plays natively, also in the background. "rt" measures what sounds. */
 export type SpecSrc = 'decode' | 'rt'
 
@@ -39,7 +42,7 @@ export function setRealTimeLabel(on: boolean) {
 export const _specLocalLocked = (item: PlaylistItem | undefined = currentItem()) =>
   _specSrc === 'decode' && !!item && !item.oid
 
-export function startSpectrumState() {
+export function startSpectrumMode() {
   const firstOnTv = _TV_MODE && stored(TV_DEFAULTS_SET) !== '1'
   if (firstOnTv) store(TV_DEFAULTS_SET, '1')
   if (firstOnTv || _LITE_MODE) {

@@ -10,6 +10,7 @@ export default async function ({ visit, load, quantile }) {
     'src/audio/spectrum_mode.ts',
     'src/spectrum/band_pipeline.ts',
     'src/spectrum/analysis.ts',
+    'src/render/frame.ts',
     'src/render/loop.ts',
     'src/render/shapes/shapes.ts',
   )

@@ -1,7 +1,7 @@
 import { features } from '../audio/features'
 import { lerp } from '../core/text'
 import { _specCfg } from '../spectrum/config'
-import { t } from './loop'
+import { t } from './frame'
 
 /** Where a palette begins on the colour wheel, and how much of it it takes, in degrees. */
 interface ColorPalette {

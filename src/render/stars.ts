@@ -1,8 +1,8 @@
-import { DPR, H, laidOut, W } from '../core/layout/layout'
+import { laidOut } from '../core/layout/layout'
 import { _LITE_GFX } from '../core/platform/platform'
 import { clamp } from '../core/text'
 import { _skinCfg } from '../skins/skin_config'
-import { ctx } from './loop'
+import { ctx, DPR, H, W } from './frame'
 
 // The sky: fixed stars that twinkle and drift a little, and stars that fly out of the middle towards the viewer.
 // Both are laid out from one seed, so the sky looks the same at every start.

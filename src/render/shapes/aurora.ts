@@ -1,7 +1,6 @@
-import { H, W } from '../../core/layout/layout'
 import { _LITE_GFX } from '../../core/platform/platform'
 import { hsla, lerp } from '../../core/text'
-import { ctx } from '../loop'
+import { ctx, H, W } from '../frame'
 import { _wvBin, disc, glowDisc, TURN, type Wave } from './wave'
 
 const RIBBONS = _LITE_GFX ? 3 : 5

@@ -1,7 +1,6 @@
-import { H } from '../../core/layout/layout'
 import { hsla } from '../../core/text'
 import { _specCfg } from '../../spectrum/config'
-import { ctx } from '../loop'
+import { ctx, H } from '../frame'
 import { _wvAmp, _wvBin, _wvPeaks, type Wave } from './wave'
 
 const BARS = 48

@@ -1,9 +1,8 @@
 import { hooks } from '../../core/hooks'
-import { H, W } from '../../core/layout/layout'
 import { _LITE_GFX, _TOUCH_DEV } from '../../core/platform/platform'
 import { hsla } from '../../core/text'
 import { _specCfg } from '../../spectrum/config'
-import { ctx } from '../loop'
+import { ctx, H, W } from '../frame'
 import { glowDisc, type Wave } from './wave'
 
 declare module '../../core/hooks' {

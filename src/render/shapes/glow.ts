@@ -1,10 +1,11 @@
 import { features } from '../../audio/features'
 import { _spectrumOn } from '../../audio/spectrum_mode'
-import { DPR, glow, H, W } from '../../core/layout/layout'
+import { glow } from '../../core/layout/layout'
 import { _LITE_GFX } from '../../core/platform/platform'
 import { _specCfg } from '../../spectrum/config'
-import { ctx, drawOn, t } from '../loop'
+import { ctx, DPR, drawOn, H, t, W } from '../frame'
 import { drawShape } from './shapes'
+import { drawForGlow } from './wave'
 
 // The shape is drawn a second time, small, onto a surface that fades slowly. Laid under the sharp shape, it is a
 // thick light that trails behind whatever moves.
@@ -19,8 +20,6 @@ const SOFT: ReadonlySet<string> = new Set(['aurora', 'oil', 'cover-particles'])
 /** Frames of silence after which nothing is left of it. */
 const FADED = 45
 
-/** A shadow's blur is given in pixels, whatever the scale: shapes multiply it by this. */
-export let _shapeScale = 1
 let quiet = 0
 let last = 0
 let drawn = ''
@@ -40,21 +39,13 @@ export function _glowAccum() {
   ctx.drawImage(glow.canvas, 0, 0, W, H)
   ctx.restore()
   // For the next frame: in this one, everything would wait until it is drawn.
-  _shapeScale = SCALE
-  try {
-    drawOn(glow.ctx, addShape)
-  } finally {
-    _shapeScale = 1
-  }
+  drawOn(glow.ctx, addShape, W, H, SCALE * DPR)
 }
 
 function addShape() {
-  ctx.setTransform(SCALE * DPR, 0, 0, SCALE * DPR, 0, 0)
-  ctx.globalAlpha = 1
-  ctx.shadowBlur = 0
   ctx.globalCompositeOperation = 'destination-out'
   ctx.fillStyle = FADE
   ctx.fillRect(0, 0, W, H)
   ctx.globalCompositeOperation = 'source-over'
-  drawShape()
+  drawForGlow(SCALE, drawShape)
 }

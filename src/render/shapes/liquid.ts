@@ -1,8 +1,7 @@
 import { features } from '../../audio/features'
-import { H } from '../../core/layout/layout'
 import { hsla } from '../../core/text'
 import { _specCfg } from '../../spectrum/config'
-import { ctx } from '../loop'
+import { ctx, H } from '../frame'
 import type { Wave } from './wave'
 
 const STOPS = 5

@@ -1,11 +1,9 @@
 import { features } from '../../audio/features'
-import { H } from '../../core/layout/layout'
 import { _LITE_GFX, _perfGlow } from '../../core/platform/platform'
 import { hsl, hsla, lerp } from '../../core/text'
 import { _specCfg } from '../../spectrum/config'
-import { ctx, t } from '../loop'
-import { _shapeScale } from './glow'
-import { lowCut, type Wave } from './wave'
+import { ctx, H, t } from '../frame'
+import { _shapeScale, lowCut, type Wave } from './wave'
 
 // Three waves, for the low, middle and high bands, each mirrored at the centre line. The WebGL layer draws the same
 // picture from the same bands; this is what stands in for it.

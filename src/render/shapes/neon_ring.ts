@@ -1,5 +1,5 @@
 import { hsla } from '../../core/text'
-import { ctx } from '../loop'
+import { ctx } from '../frame'
 import { bandAt, glowDisc, strokeArc, TURN, type Wave } from './wave'
 
 /** Radius, how far a value pushes an arc outward and how far the part of the sound widens the ring (all as shares of

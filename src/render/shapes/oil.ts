@@ -1,7 +1,6 @@
-import { H, W } from '../../core/layout/layout'
 import { _LITE_GFX } from '../../core/platform/platform'
 import { hsla } from '../../core/text'
-import { ctx } from '../loop'
+import { ctx, H, W } from '../frame'
 import { _wvBin, glowDisc, strokeArc, type Wave } from './wave'
 
 const BLOBS = _LITE_GFX ? 7 : 12

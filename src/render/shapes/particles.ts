@@ -1,6 +1,5 @@
-import { H, W } from '../../core/layout/layout'
 import { clamp, hsla } from '../../core/text'
-import { ctx } from '../loop'
+import { ctx, H, W } from '../frame'
 import { currentWave, disc, line, oncePerFrame, strokeArc, TURN, type Wave } from './wave'
 
 const MOST = 190

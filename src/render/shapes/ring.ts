@@ -1,6 +1,6 @@
 import { hsla } from '../../core/text'
 import { _specCfg } from '../../spectrum/config'
-import { ctx } from '../loop'
+import { ctx } from '../frame'
 import { _wvBin, _wvPeaks, disc, glowDisc, line, reach, strokeArc, TURN, type Wave } from './wave'
 
 const BARS = 48

@@ -1,7 +1,6 @@
 import { features } from '../../audio/features'
-import { H } from '../../core/layout/layout'
 import { hsla } from '../../core/text'
-import { ctx } from '../loop'
+import { ctx, H } from '../frame'
 import { _wvBin, _wvCapsule, _wvPeaks, disc, oncePerFrame, type Wave } from './wave'
 
 const CAPSULES = 30

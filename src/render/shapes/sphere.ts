@@ -1,5 +1,5 @@
 import { hsla } from '../../core/text'
-import { ctx } from '../loop'
+import { ctx } from '../frame'
 import { _wvBin, bandAt, glowDisc, line, strokeArc, TURN, type Wave } from './wave'
 
 const MERIDIANS = 16

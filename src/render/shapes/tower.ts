@@ -1,7 +1,7 @@
 import { features } from '../../audio/features'
 import { hsla } from '../../core/text'
 import { _specCfg } from '../../spectrum/config'
-import { ctx } from '../loop'
+import { ctx } from '../frame'
 import { _wvBin, _wvCapsule, oncePerFrame, reach, TURN, type Wave } from './wave'
 
 const COLUMNS = 44

@@ -1,8 +1,7 @@
 import { features } from '../../audio/features'
-import { H, W } from '../../core/layout/layout'
 import { hsla } from '../../core/text'
 import { _specCfg } from '../../spectrum/config'
-import { ctx } from '../loop'
+import { ctx, H, W } from '../frame'
 import { bandAt, glowDisc, lessTurns, line, oncePerFrame, TURN, type Wave } from './wave'
 
 const RINGS = 22

@@ -1,9 +1,7 @@
 import { features } from '../../audio/features'
-import { H, W } from '../../core/layout/layout'
 import { _specCfg } from '../../spectrum/config'
-import { _pfN, ctx, dt } from '../loop'
+import { _pfN, ctx, dt, H, W } from '../frame'
 import { hueBase, hueSpan } from '../palette'
-import { _shapeScale } from './glow'
 
 // What the shapes share. A shape is drawn up to three times in a frame (glow, sharp, preview), each time on another
 // surface and perhaps in another size, but it moves once.
@@ -28,6 +26,18 @@ export interface Wave {
   sec: number
 }
 const wave = {} as Wave
+
+/** A shadow's blur counts the surface's own pixels, whatever its scale: shapes multiply theirs by this. Below 1, the
+ *  shape is drawn for its glow. */
+export let _shapeScale = 1
+export function drawForGlow(scale: number, draw: () => void) {
+  _shapeScale = scale
+  try {
+    draw()
+  } finally {
+    _shapeScale = 1
+  }
+}
 
 export function currentWave() {
   wave.cx = W / 2

@@ -1,3 +1,4 @@
+import { event } from '../core/events'
 import { _CAR_MODE, _isAndroid, _LITE_MODE, _TV_MODE } from '../core/platform/platform'
 import { store, stored, storedFlag, storeFlag } from '../core/store'
 import { currentItem, type PlaylistItem } from '../songs/list'
@@ -16,6 +17,9 @@ export let _specSrc: SpecSrc = 'decode'
 /** The wave was switched on while the source was "rt". */
 export let _plRealTimeLabel = false
 
+/** The wave was switched on or off, or the source is another one. */
+export const spectrumModeChanged = event('spectrumModeChanged')
+
 const ON = 'zv_spectrum_on'
 const CLOSED = 'zv_spectrum_auto_closed'
 const SRC = 'zv_spec_src'
@@ -24,6 +28,7 @@ const TV_DEFAULTS_SET = 'zv_tv_lite_v1'
 export function setSpectrumOn(on: boolean) {
   _spectrumOn = on
   storeFlag(ON, on)
+  spectrumModeChanged()
 }
 export function setAutoSpecClosed(closed: boolean) {
   _autoSpecClosed = closed
@@ -33,6 +38,7 @@ export function setAutoSpecClosed(closed: boolean) {
 export function setSpecSrc(src: SpecSrc, save = true) {
   _specSrc = src
   if (save) store(SRC, src)
+  spectrumModeChanged()
 }
 export function setRealTimeLabel(on: boolean) {
   _plRealTimeLabel = on

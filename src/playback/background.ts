@@ -7,10 +7,7 @@ import { pageHidden, pageShown } from '../core/page_life'
 import { _isAndroid, _isIOS } from '../core/platform/platform'
 import { _runLog, _runLogMirror } from '../core/runlog/runlog'
 import { setStatus } from '../core/status/status'
-import { _plManualPause, currentItem } from '../songs/list'
-import { resetSilenceNotice } from '../spectrum/frame_source'
-import { _specLoad, specJobRuns } from '../spectrum/remote_tables'
-import { _specCur } from '../spectrum/tables'
+import { _plManualPause } from '../songs/list'
 import { _plResume } from './resume'
 import { _zvSoundGuard } from './sound_guard'
 
@@ -97,9 +94,7 @@ function hide() {
 
 function show() {
   if (_isAndroid) showOnAndroid()
-  if (_specSrc === 'rt') return showRealtime()
-  const song = currentItem()
-  if (song && _spectrumOn && !_specCur && !specJobRuns()) void _specLoad(song)
+  if (_specSrc === 'rt') showRealtime()
 }
 
 // Source "rt"
@@ -108,7 +103,6 @@ function showRealtime() {
   if (audioCtx) wakeAudioCtx()
   if (!wasPlaying) return
   wasPlaying = false
-  resetSilenceNotice()
   // The platform takes a moment to give the sound back.
   setTimeout(() => {
     const { paused, ended } = _plAudioEl()

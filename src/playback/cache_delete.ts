@@ -4,10 +4,9 @@ import { setStatus } from '../core/status/status'
 import { storedJson, storeJson } from '../core/store'
 import { _plBytes } from '../core/text'
 import { _plOnlineList } from '../online/online_list'
-import { listChanged } from '../songs/events'
+import { copyDeleted, listChanged } from '../songs/events'
 import { _plIdx, _plItems, _plKey, currentItem, type PlaylistItem, setItems } from '../songs/list'
 import { _zvTitle } from '../songs/tags'
-import { _specDeleteAll } from '../spectrum/tables'
 import { dropChunks } from '../storage/big_store'
 import { _dlMetaKey, _lfMetaKey } from '../storage/chunks'
 import { _dlCacheMap, _dlProg } from '../storage/download_state'
@@ -132,7 +131,7 @@ async function deleteBytes(key: string) {
   await idbDelete('files', key)
   if (!(await _opfRemove(key))) throw new Error('the file is in use')
   _dlCacheMap.delete(key)
-  await _specDeleteAll(key)
+  copyDeleted(key)
 }
 
 /** The song's entry is as after a start without its bytes: the next play looks for them in the library. */

@@ -1,7 +1,7 @@
 import { _plAudioEl, loadSource, playsStored } from '../audio/element'
 import { idbDel, idbGet, idbKeys } from '../core/db/db'
+import { songStored } from '../songs/events'
 import { _plIdx, _plItems, currentItem, indexOfKey, type PlaylistItem, setItems } from '../songs/list'
-import { _specLoad } from '../spectrum/remote_tables'
 import { dropChunks } from '../storage/big_store'
 import { _dlMetaKey, _dlSegKey, _PL_SEG, chunkLength, segIndex } from '../storage/chunks'
 import { _plCaching } from '../storage/download_state'
@@ -44,8 +44,7 @@ export function giveSong(song: Song, file: File) {
   delete item.partial
   if (goesOn) continueWith(item)
   releaseUrl(song.key, old)
-  // A spectrum that is there or on its way stays: the song is the same.
-  if (isCurrent(song.key)) void _specLoad(item)
+  songStored(item)
 }
 
 /** The player reads the beginning that was here so far, and would end with it. */

@@ -22,7 +22,6 @@ import {
   setItems,
   setPlayMode,
 } from '../songs/list'
-import { _renderSpecSrcBtn } from '../spectrum/switch'
 import { _plIsBigLocal, isBigSong } from '../storage/big_files'
 import { storedFile } from '../storage/hydrate'
 import { _plLibReady } from '../storage/library_ready'
@@ -187,7 +186,6 @@ function restoreModes({ shuffle, repeatOne, specSrc }: Partial<PlaybackSnapshot>
   _plModeUi()
   if (!stored('zv_spec_src') && !_CAR_MODE && (specSrc === 'rt' || specSrc === 'decode'))
     setSpecSrc(specSrc, false)
-  _renderSpecSrcBtn()
 }
 
 /** The song in the list. One of a library is put there again. */

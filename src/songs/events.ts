@@ -5,6 +5,10 @@ import type { PlaylistItem } from './list'
 export const songChanging = event<PlaylistItem>('songChanging')
 /** The player has been given the song's source. */
 export const songStarted = event<PlaylistItem>('songStarted')
+/** The whole song is on this device now. */
+export const songStored = event<PlaylistItem>('songStored')
+/** The song's copy on this device was deleted, named by its key: what was made of it may go too. */
+export const copyDeleted = event<string>('copyDeleted')
 /** The play list, or something that its rows show, is different: lists and bars draw again. */
 export const listChanged = event('listChanged')
 /** What is heard started or stopped; the value says whether it sounds now. */

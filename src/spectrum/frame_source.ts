@@ -40,7 +40,7 @@ const NOTE_MS = 5000
 const BASS_BANDS = 8
 
 export function startFrameSource() {
-  pageShown.on(forgetSilence)
+  pageShown.on(resetSilenceNotice)
   requestAnimationFrame(pullFrame)
 }
 
@@ -72,7 +72,7 @@ let chainSilenceTold = false
 function forgetSilence() {
   chainSilence.ms = chainSilence.last = 0
 }
-/** The user chose another source: the notice may come again. */
+/** The user chose another source or comes back to the page: the notice may come again. */
 export function resetSilenceNotice() {
   forgetSilence()
   chainSilenceTold = false

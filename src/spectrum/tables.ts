@@ -3,7 +3,7 @@ import { FFT_BINS, type SpectrumFrame } from '../audio/features'
 import { _idb, _idbReq } from '../core/db/db'
 import { pageHidden } from '../core/page_life'
 import { songLength, songTime } from '../playback/position'
-import { songChanging } from '../songs/events'
+import { copyDeleted, songChanging } from '../songs/events'
 import { _plKey, currentItem } from '../songs/list'
 import { _bsPline, _bsZero } from './band_pipeline'
 
@@ -52,6 +52,7 @@ export function setSpecCur(table: SpectrumTable | null) {
 
 export function startSpectrumTables() {
   pageHidden.on(_rtFlush)
+  copyDeleted.on((key) => void _specDeleteAll(key))
   songChanging.on(() => {
     _rtFlush()
     dropCapture()

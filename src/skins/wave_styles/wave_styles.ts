@@ -1,4 +1,4 @@
-import { _spectrumOn } from '../../audio/spectrum_mode'
+import { _spectrumOn, spectrumModeChanged } from '../../audio/spectrum_mode'
 import { paintSwitch, setText } from '../../core/controls'
 import { addLayer, layerOpened } from '../../core/layers'
 import { _setSpecStrip } from '../../core/layout/layout'
@@ -6,7 +6,7 @@ import { copyOf, part } from '../../core/markup'
 import { hasRemote } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { shapeChanged } from '../../spectrum/config'
-import { _plToggleSpectrum, spectrumPainted } from '../../spectrum/switch'
+import { _plToggleSpectrum } from '../../spectrum/switch'
 import { _SPEC_MOD_FORMS_BUILTIN, _specFormApply, _specModCurrentForm } from '../spectrum_forms'
 
 /** What each of the program's own shapes looks like, in a few words and as the line of an icon. */
@@ -149,6 +149,6 @@ export function startWaveStyles() {
   window.__zvWavePanel = { open, close, refresh: _renderWaveStyleGrid }
   addLayer('wavePanel', { back: close, escape: close, page: true })
   shapeChanged.on(_renderWaveStyleGrid)
-  spectrumPainted.on(_renderWaveStyleGrid)
+  spectrumModeChanged.on(_renderWaveStyleGrid)
   _renderWaveStyleGrid()
 }

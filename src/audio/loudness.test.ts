@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { startRows } from '../shell/settings/rows'
 import { elementReplaced } from '../songs/events'
 import { setItems } from '../songs/list'
 import { _plEnsureRealtime, _rt, startChain } from './chain'
@@ -29,6 +30,7 @@ async function nightLevel(db: number) {
 
 test('night mode brings loud and quiet closer together; without it the sound is unchanged', async () => {
   startLoudness()
+  startRows()
   for (const db of [-40, -3]) expect(await nightLevel(db)).toBeCloseTo(db, 1)
   document.getElementById('nightBtn')?.click()
   expect(document.getElementById('nightVal')?.textContent).toBe('开')
@@ -72,6 +74,7 @@ test('a song is measured once, and keeps its gain in a new chain', async () => {
   await play()
   vi.useFakeTimers({ toFake: ['setInterval', 'performance'] })
   startLoudness()
+  startRows()
   window.__zvNorm.set(true)
   vi.advanceTimersByTime(5000)
   expect(window.__zvNorm.cache()).toEqual({ '歌|1': 0.5 })

@@ -1,4 +1,4 @@
-import { paintSwitch, setText, showRows } from '../core/controls'
+import { event } from '../core/events'
 import { setStatus } from '../core/status/status'
 import { onStoredElsewhere, store, storedFlag, storedJson, storeFlag, storeJson } from '../core/store'
 import { clamp, isRecord } from '../core/text'
@@ -21,29 +21,12 @@ export function startLoudness() {
   startNorm()
 }
 
-/** Binds a switch row of the settings and shows it. Returns what paints it. */
-function bindRow(name: 'night' | 'norm', isOn: () => boolean, toggle: () => void) {
-  const button = document.getElementById(`${name}Btn`)
-  const paint = () => {
-    paintSwitch(button, isOn())
-    setText(document.getElementById(`${name}Val`), isOn() ? '开' : '关')
-  }
-  button?.addEventListener('click', (event) => {
-    event.preventDefault()
-    event.stopPropagation()
-    toggle()
-  })
-  paint()
-  showRows(`${name}Row`)
-  return paint
-}
-
 // Night mode: loud passages are held down.
 
 export let _zvNight = false
+export const nightChanged = event('nightChanged')
 /** Always in the chain once made; only its settings change. */
 export let _nightComp: DynamicsCompressorNode | null = null
-let paintNight = () => {}
 
 const NIGHT = { threshold: -24, knee: 24, ratio: 4 }
 const TRANSPARENT = { threshold: 0, knee: 0, ratio: 1 }
@@ -64,22 +47,14 @@ const nightHook = {
 
 function startNight() {
   _zvNight = storedFlag('zv_night')
-  paintNight = bindRow(
-    'night',
-    () => _zvNight,
-    () => {
-      setNight(!_zvNight)
-      setStatus(_zvNight ? '🌙 夜间模式：开（压低大声段，不炸耳）' : '🌙 夜间模式：关')
-    },
-  )
   window.__zvNightMode = nightHook
 }
 
-function setNight(on: boolean) {
+export function setNight(on: boolean) {
   _zvNight = !!on
   storeFlag('zv_night', _zvNight)
   _applyNightParams()
-  paintNight()
+  nightChanged()
 }
 
 export function _applyNightParams() {
@@ -113,9 +88,9 @@ const DELAY_MS = 1800
 const READS = 5
 const GLIDE_S = 1.2
 
-let on = false
+export let normOn = false
+export const normChanged = event('normChanged')
 let gains: Record<string, number> = {}
-let paintNorm = () => {}
 
 /** The song that is measured or done, null to look again. */
 let song: { key: string; since: number; levels: number[]; done: boolean; gain: number } | null = null
@@ -124,10 +99,10 @@ let setNode: GainNode | null = null
 let samples = new Float32Array(0)
 
 const normHook = {
-  get: () => on,
+  get: () => normOn,
   set(value: boolean) {
     setNorm(value)
-    return on
+    return normOn
   },
   calc: gainFor,
   apply: (gain: number, smooth?: boolean) => setGain(gain, smooth),
@@ -147,20 +122,12 @@ const normHook = {
 }
 
 function startNorm() {
-  on = storedFlag('zv_norm')
+  normOn = storedFlag('zv_norm')
   readGains()
   onStoredElsewhere([CACHE], readGains)
-  paintNorm = bindRow(
-    'norm',
-    () => on,
-    () => {
-      setNorm(!on)
-      setStatus(on ? '🔊 音量均衡：开（每首开头自动测量）' : '🔊 音量均衡：关')
-    },
-  )
   window.__zvNorm = normHook
   const tick = () => {
-    if (on && _rt) measure(_rt.an)
+    if (normOn && _rt) measure(_rt.an)
   }
   setInterval(tick, TICK_MS)
   // At once, or the song would be heard to jump to its gain.
@@ -172,12 +139,12 @@ function readGains() {
   gains = storedJson(CACHE, {}, isRecord)
 }
 
-function setNorm(value: boolean) {
-  on = !!value
-  storeFlag('zv_norm', on)
+export function setNorm(value: boolean) {
+  normOn = !!value
+  storeFlag('zv_norm', normOn)
   song = null
-  if (!on) setGain(1)
-  paintNorm()
+  if (!normOn) setGain(1)
+  normChanged()
 }
 
 function gainFor(rms: number): number {

@@ -1,9 +1,12 @@
+import { event } from '../core/events'
 import { storedFlag, storeFlag } from '../core/store'
 
 const KEY = 'zv_vocal_enh'
 
 /** Recordings for recognition are filtered so that the voice stands out. */
 export let vocalEnhance = true
+/** It is another now: whoever shows it paints it. */
+export const _reflectVocalEnh = event('_reflectVocalEnh')
 
 export function startVocalEnhance() {
   vocalEnhance = storedFlag(KEY, true)
@@ -11,4 +14,5 @@ export function startVocalEnhance() {
 export function setVocalEnhance(on: boolean) {
   vocalEnhance = on
   storeFlag(KEY, on)
+  _reflectVocalEnh()
 }

@@ -1,5 +1,5 @@
 import { onPlayer, playerAudio } from '../audio/element'
-import { paintSwitch, setText, showRows } from '../core/controls'
+import { event } from '../core/events'
 import { setStatus } from '../core/status/status'
 import { storedFlag, storeFlag } from '../core/store'
 import { _plItems, _plKey, currentItem } from '../songs/list'
@@ -16,6 +16,7 @@ const AGAIN_MS = 1200
 const MOST = 3
 
 export let _zvSkipBadOn = true
+export const skipBadChanged = event('skipBadChanged')
 /** Automatic skips since a song last sounded. */
 let streak = 0
 /** The song whose errors are counted. */
@@ -93,18 +94,13 @@ export function _zvSkipBadOk() {
 export function _zvSkipBadSet(on: boolean): boolean {
   _zvSkipBadOn = on
   storeFlag(KEY, on)
-  paint()
+  skipBadChanged()
   if (on) {
     _zvSkipBadOk()
     // The song that is stuck sends no further error, and it is why the user came here.
     setTimeout(() => playerAudio.error && _zvSkipBadNote(playerAudio))
   } else clearTimeout(timer)
   return on
-}
-
-function paint() {
-  paintSwitch(document.getElementById('skipBadBtn'), _zvSkipBadOn)
-  setText(document.getElementById('skipBadVal'), _zvSkipBadOn ? '开' : '关')
 }
 
 const __zvSkipBad = {
@@ -128,11 +124,4 @@ export function startAutoSkip() {
   _zvSkipBadOn = storedFlag(KEY, true)
   onPlayer('playing', _zvSkipBadOk)
   Object.assign(window, { __zvSkipBad, __zvSkipBadNote: _zvSkipBadNote, __zvSkipBadOk: _zvSkipBadOk })
-  paint()
-  document.getElementById('skipBadRow')?.addEventListener('click', (e) => {
-    e.preventDefault() // the row and its switch are one control: nobody forwards this click
-    const on = _zvSkipBadSet(!_zvSkipBadOn)
-    setStatus(`⚠ 播放失败自动跳过：${on ? '开' : '关'}`)
-  })
-  showRows('skipBadRow')
 }

@@ -1,5 +1,3 @@
-import { setText, showRows } from '../core/controls'
-import { _zvDialog } from '../core/dialog/dialog'
 import { keepNewest, onStoredElsewhere, store, stored, storedJson, storeJson } from '../core/store'
 import { isRecord } from '../core/text'
 import { listChanged } from '../songs/events'
@@ -175,15 +173,4 @@ export function startStatistics() {
   _zvRecentMode = stored(MODE) === 'top' ? 'top' : 'recent'
   store('zv_rating_v1', null) // ratings are gone
   Object.assign(window, { __zvStats, __zvTop })
-
-  const paint = () => {
-    const today = _zvListenToday()
-    setText(document.getElementById('statsVal'), today > 0 ? `今日 ${_zvDur(today)}` : '周 / 月')
-  }
-  paint()
-  setInterval(paint, 60_000)
-  document
-    .getElementById('statsRow')
-    ?.addEventListener('click', () => void _zvDialog('📊 播放统计', _zvStatsText()))
-  showRows('statsRow')
 }

@@ -7,6 +7,7 @@ import { startFullscreen } from './fullscreen'
 import { startImmersive } from './immersive'
 import { startKeys } from './keys'
 import { startRemoteFocus } from './remote_focus'
+import { startRows } from './settings/rows'
 import { startSettings } from './settings/settings'
 import { startSheetScroll } from './sheet_scroll'
 import { startAppCard } from './start/app_card'
@@ -19,6 +20,7 @@ export const shellStarts = {
   startChrome,
   startImmersive,
   startSettings,
+  startRows,
   startAbout,
   startAccountPanel,
   startFullscreen,

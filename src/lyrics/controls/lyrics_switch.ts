@@ -1,30 +1,21 @@
-import { paintSwitch, showRows } from '../../core/controls'
-import { setStatus } from '../../core/status/status'
+import { event } from '../../core/events'
 import { storedFlag, storeFlag } from '../../core/store'
 import { closeAllList } from '../all_list/all_list'
-import { lyrics, setLyrics } from '../lyric_state'
+import { setLyrics } from '../lyric_state'
 
 const KEY = 'zv_lyrics_hidden'
-const button = () => document.getElementById('lyricsOnOffBtn')
 
-const _lyricsSwSync = () => paintSwitch(button(), !lyrics.hidden)
+/** The lyrics were shown or hidden: their switch is to be painted. */
+export const _lyricsSwSync = event('_lyricsSwSync')
 
 /** Only the display stops: lines, choices and locks stay. */
-function _onLyricsSwitchClick() {
-  const hidden = !lyrics.hidden
-  storeFlag(KEY, hidden)
-  setLyrics({ hidden })
+export function showLyrics(on: boolean) {
+  storeFlag(KEY, !on)
+  setLyrics({ hidden: !on })
   _lyricsSwSync()
-  if (hidden) closeAllList()
-  setStatus(
-    hidden ? '🔇 歌词已关闭（记录保留，点「歌词 开」随时恢复）' : '🎤 歌词已开启，按当前播放位置精确对齐',
-  )
+  if (!on) closeAllList()
 }
 
 export function startLyricsSwitch() {
   setLyrics({ hidden: storedFlag(KEY) })
-  _lyricsSwSync()
-  const el = button()
-  if (el) el.onclick = _onLyricsSwitchClick
-  showRows('lyricsOnOffRow')
 }

@@ -6,9 +6,9 @@ import { setSpectrumOn } from '../../audio/spectrum_mode'
 import { foreground, startLayout, W } from '../../core/layout/layout'
 import { part } from '../../core/markup'
 import { startStatus } from '../../core/status/status'
+import { startRows } from '../../shell/settings/rows'
 import { _SPEC_DEFAULT, _specCfg } from '../../spectrum/config'
 import { loop, startLoop } from '../loop'
-import { startGlWave } from './gl_wave'
 
 // One test: the layer keeps its canvas for as long as the page lives.
 let clock = 1000
@@ -21,7 +21,7 @@ beforeEach(async () => {
   startElement()
   startLayout()
   startLoop()
-  startGlWave()
+  startRows()
   setSpectrumOn(true)
   features.sysFrame = new Float32Array(64).fill(0.6)
 })

@@ -1,12 +1,11 @@
 import { _spectrumOn } from '../../audio/spectrum_mode'
-import { paintSwitch, setText, showRows } from '../../core/controls'
+import { event } from '../../core/events'
 import { hooks } from '../../core/hooks'
-import { layerOpened } from '../../core/layers'
 import { foreground, H, W } from '../../core/layout/layout'
 import { _LITE_GFX } from '../../core/platform/platform'
 import { _runLog } from '../../core/runlog/runlog'
 import { setStatus } from '../../core/status/status'
-import { _specCfg, _specSave, shapeChanged } from '../../spectrum/config'
+import { _specCfg, _specSave } from '../../spectrum/config'
 import { _camZ } from '../beat_camera'
 import { ctx, t } from '../frame'
 import { hueBase } from '../palette'
@@ -170,7 +169,8 @@ function paint(to: Gpu) {
   to.targets = [now, before, fresh, spare]
 }
 
-// The switch in the settings
+/** Another way of drawing was chosen or had to be taken: whoever shows it paints it. */
+export const _renderSpecGpuBtn = event('_renderSpecGpuBtn')
 
 export function _specGpuSet(on: boolean, silent = false) {
   if (on === _specGpuOn()) return true
@@ -185,13 +185,18 @@ export function _specGpuSet(on: boolean, silent = false) {
   return works
 }
 
-export function _renderSpecGpuBtn() {
-  const btn = document.getElementById('specGpuBtn')
+/** How it is drawn now, in words. */
+export const gpuState = () =>
+  !_specGpuOn()
+    ? '2D · 兼容'
+    : hooks.liveCapture?.()
+      ? '直播中 · 自动 2D'
+      : dead
+        ? '已回退 · 2D'
+        : 'GPU · 省电'
+
+export function gpuHint() {
   const on = _specGpuOn()
-  paintSwitch(btn, on)
-  const state = hooks.liveCapture?.() ? '直播中 · 自动 2D' : dead ? '已回退 · 2D' : 'GPU · 省电'
-  setText(document.getElementById('specGpuVal'), on ? state : '2D · 兼容')
-  if (!btn) return
   const hints = [
     on
       ? '开：显卡渲染音浪，省电、线条更顺滑；弱显卡/画面花屏时关掉改用 2D'
@@ -200,16 +205,5 @@ export function _renderSpecGpuBtn() {
   if (_specCfg.shape !== 'mirror')
     hints.push('当前波形形态（柱状/环形/自定义）只能走 2D，切回镜像波形后 GPU 才生效')
   if (on && dead) hints.push('显卡上下文已丢失，已自动用 2D；把本开关关掉再打开即可重试')
-  btn.title = [...hints, '手机直播期间自动切 2D'].join('。')
-}
-
-export function startGlWave() {
-  if (_LITE_GFX) return
-  document.getElementById('specGpuBtn')?.addEventListener('click', () => _specGpuSet(!_specGpuOn()))
-  shapeChanged.on(_renderSpecGpuBtn)
-  layerOpened.on((id) => {
-    if (id === 'settingsPanel') _renderSpecGpuBtn()
-  })
-  showRows('specGpuRow')
-  _renderSpecGpuBtn()
+  return [...hints, '手机直播期间自动切 2D'].join('。')
 }

@@ -16,6 +16,7 @@ beforeEach(() => {
   localStorage.clear()
   startSettings()
   startAbout()
+  showRows('autoResumeRow')
 })
 
 test('closing goes on from where the finger let go, ends without animations too, and gives the focus back', async () => {
@@ -35,7 +36,7 @@ test('only groups with rows are there; a fold stays as the user left it', async 
     [...document.querySelectorAll<HTMLElement>('.set-part')].filter((el) => el.offsetHeight).length
   const before = groups()
   showRows('nightRow', 'abRow')
-  expect(groups()).toBe(before + 1) // the other group has a row of this drawer's own already
+  expect(groups()).toBe(before + 1) // the other group has a row already
   const row = part('#autoResumeRow')
   expect(row.offsetHeight).toBe(0)
   await open()

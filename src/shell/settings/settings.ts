@@ -1,11 +1,7 @@
-import { paintSwitch, showRows } from '../../core/controls'
 import { addLayer, askLayer, layerOpened } from '../../core/layers'
 import { part } from '../../core/markup'
-import { setStatus } from '../../core/status/status'
 import { storedJson, storeJson } from '../../core/store'
 import { isRecord } from '../../core/text'
-import { setVocalEnhance, vocalEnhance } from '../../lyrics/vocal_enhance'
-import { _autoResumeOn, setAutoResumeOn } from '../../playback/auto_resume'
 import { type Drawer, isOpen, makeDrawer } from '../drawer/drawer'
 import { startScrollGuard } from './scroll_guard'
 
@@ -68,7 +64,6 @@ export function startSettings() {
 
   startScrollGuard()
   startFolds(el)
-  startOwnSwitches()
 }
 
 /** A tap anywhere in a row reaches its switch, if that is all the row has. A row that answers taps itself prevents
@@ -102,24 +97,4 @@ function startFolds(el: HTMLElement) {
       storeJson(FOLDS, { ...readFolds(), [key]: folded ? 1 : 0 })
     }
   }
-}
-
-const _reflectVocalEnh = () => paintSwitch(document.getElementById('vocalEnhanceBtn'), vocalEnhance)
-const _reflectAutoResume = () => paintSwitch(document.getElementById('autoResumeBtn'), _autoResumeOn)
-
-/** The two switches that belong to no other panel. */
-function startOwnSwitches() {
-  _reflectVocalEnh()
-  _reflectAutoResume()
-  part('#vocalEnhanceBtn').onclick = () => {
-    setVocalEnhance(!vocalEnhance)
-    _reflectVocalEnh()
-    setStatus(vocalEnhance ? '🎚 人声提纯已开启' : '🎚 人声提纯已关闭（提交原始录音）')
-  }
-  part('#autoResumeBtn').onclick = () => {
-    setAutoResumeOn(!_autoResumeOn)
-    _reflectAutoResume()
-    setStatus(_autoResumeOn ? '● 下次打开将自动续播' : '● 下次打开只恢复进度，不自动播放')
-  }
-  showRows('autoResumeBtn')
 }

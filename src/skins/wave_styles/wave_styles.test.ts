@@ -6,8 +6,8 @@ import { layerOpen } from '../../core/layers'
 import { startLayout } from '../../core/layout/layout'
 import { part } from '../../core/markup'
 import { startStatus } from '../../core/status/status'
+import { startRows } from '../../shell/settings/rows'
 import { _SPEC_DEFAULT, _specCfg, _specSave, startSpectrumConfig } from '../../spectrum/config'
-import { startSpectrumSwitch } from '../../spectrum/switch'
 import { startWaveStyles } from './wave_styles'
 
 beforeEach(() => {
@@ -17,8 +17,8 @@ beforeEach(() => {
   startLayout()
   startSpectrumConfig()
   setSpectrumOn(true)
-  startSpectrumSwitch()
   startWaveStyles()
+  startRows()
 })
 const value = () => part('#waveVal').textContent
 const marked = () =>

@@ -69,7 +69,6 @@ declare global {
 /** Shows the style in force and whether the wave is on. */
 export function _renderWaveStyleGrid() {
   const form = _specModCurrentForm()
-  setText(document.getElementById('waveVal'), form.label || '自定义谱面')
   const on = part('#waveOnBtn')
   paintSwitch(on, _spectrumOn)
   setText(on, _spectrumOn ? '已开启' : '已关闭')
@@ -98,7 +97,7 @@ function makeCard(v: string, label: string) {
   return card
 }
 
-function open() {
+export function openWavePanel() {
   _renderWaveStyleGrid()
   part('#wavePanel').classList.add('show')
   document.body.classList.add('wave-open')
@@ -139,14 +138,9 @@ export function startWaveStyles() {
   const grid = part('#waveStyles')
   for (const { v, label } of _SPEC_MOD_FORMS_BUILTIN) grid.append(makeCard(v, label))
   grid.addEventListener('keydown', onKey)
-  part('#waveRow').addEventListener('click', (e) => {
-    if ((e.target as Element).closest('#spectrumBtn')) return
-    e.preventDefault() // the row's switch is not meant
-    open()
-  })
   part('#waveClose').onclick = close
   part('#waveOnBtn').onclick = _plToggleSpectrum
-  window.__zvWavePanel = { open, close, refresh: _renderWaveStyleGrid }
+  window.__zvWavePanel = { open: openWavePanel, close, refresh: _renderWaveStyleGrid }
   addLayer('wavePanel', { back: close, escape: close, page: true })
   shapeChanged.on(_renderWaveStyleGrid)
   spectrumModeChanged.on(_renderWaveStyleGrid)

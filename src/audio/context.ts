@@ -1,6 +1,4 @@
-import { _rt, _specLinked, dropChain } from './chain'
-import { _plRebuildAudioEl } from './element'
-import { _applyVolume } from './output'
+import { event } from '../core/events'
 
 // The context is not permanent. It comes with the first touch or with whoever needs it, and is given up whenever
 // the song can play without it, because platforms stop a page that holds one in the background.
@@ -9,6 +7,9 @@ import { _applyVolume } from './output'
 export let audioCtx: AudioContext | null = null
 /** Born with each context. The microphone feeds it; taps fall back to it while the player has no chain. */
 export let analyser: AnalyserNode | null = null
+
+/** The page gives its context up, which closes next: whatever sounds through it goes another way now. */
+export const contextGone = event('contextGone')
 
 export const newAnalyser = (ctx: BaseAudioContext, fftSize = 1024, smoothingTimeConstant = 0) =>
   new AnalyserNode(ctx, { fftSize, smoothingTimeConstant, minDecibels: -95, maxDecibels: 0 })
@@ -47,27 +48,12 @@ export async function ctxResumed() {
   return audioCtx?.state === 'running'
 }
 
-/** Clears the way after the player's element could not be linked; null where sound cannot be had. */
-export function _plFreshAudioCtx(): AudioContext | null {
-  try {
-    // A browser links an element once in its life: another context would be refused just the same.
-    if (_specLinked && !_rt) _plRebuildAudioEl()
-    else _plCloseAudioCtx()
-    return ensureAudioCtx()
-  } catch {
-    return null
-  }
-}
-
 /** Gives the context up; the song goes on natively, and the next who needs a context gets a new one. */
 export function _plCloseAudioCtx() {
   const ctx = audioCtx
   audioCtx = null
-  // An element that is linked would stand still with its context, for good: the fresh one comes first.
-  if (_specLinked) _plRebuildAudioEl()
-  else dropChain()
+  contextGone()
   if (ctx && ctx.state !== 'closed') ctx.close().catch(() => {})
-  _applyVolume()
 }
 
 let _ctxUnlocked = false

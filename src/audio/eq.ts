@@ -9,7 +9,7 @@ import {
   storeJson,
 } from '../core/store'
 import { clamp, isRecord } from '../core/text'
-import { _applyPeq, _ensurePeq, _peqBands } from './peq'
+import { _ensurePeq, _peqBands, bypassPeq, peqChanged } from './peq'
 
 /** Ten gains in dB, lowest band first. */
 export type EqCurve = number[]
@@ -89,10 +89,12 @@ export function startEq() {
   _eqPreset = preset === 'custom' || isPreset(preset) ? preset : 'off'
   _eqCustom = readCustom(storedJson<unknown[]>('zv_eq_custom', [], Array.isArray))
   _eqBypass = storedFlag('zv_eq_bypass')
+  bypassPeq(_eqBypass)
   _eqPreManual = clamp(number(stored('zv_eq_pre')), PRE_MIN, 0)
   _eqPreAuto = storedFlag('zv_eq_preauto')
   readMine()
   onStoredElsewhere([MINE], readMine)
+  peqChanged.on(_eqApplyPre) // the automatic preamp makes room for both
   window.__zvEqMine = mineHook
 }
 
@@ -244,7 +246,7 @@ export function _eqSetBypass(on: boolean): boolean {
   _eqBypass = !!on
   storeFlag('zv_eq_bypass', _eqBypass)
   _eqApplyNodes()
-  _applyPeq()
+  bypassPeq(_eqBypass)
   return _eqBypass
 }
 

@@ -2,9 +2,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startRows } from '../shell/settings/rows'
 import { elementReplaced } from '../songs/events'
 import { setItems } from '../songs/list'
-import { _plEnsureRealtime, _rt, startChain } from './chain'
+import { _rt } from './chain'
 import { ensureAudioCtx } from './context'
 import { startElement } from './element'
+import { _plEnsureRealtime, startLink } from './link'
 import { _ensureNightComp, startLoudness } from './loudness'
 
 beforeEach(() => localStorage.clear())
@@ -69,7 +70,7 @@ async function play() {
 }
 
 test('a song is measured once, and keeps its gain in a new chain', async () => {
-  startChain()
+  startLink()
   setItems([{ name: '歌', size: 1 }], 0)
   await play()
   vi.useFakeTimers({ toFake: ['setInterval', 'performance'] })

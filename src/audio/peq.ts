@@ -1,8 +1,8 @@
+import { event } from '../core/events'
 import { pageHidden, pageLeft } from '../core/page_life'
 import { storedJson, storeJson } from '../core/store'
 import { clamp } from '../core/text'
 import { audioCtx } from './context'
-import { _eqApplyPre, _eqBypass } from './eq'
 
 /** One freely set band: centre in Hz, quality, gain in dB. */
 export interface PeqBand {
@@ -20,6 +20,11 @@ const defaults = (): PeqBand[] => _PEQ_FREQS.map((f) => ({ f, q: 1, g: 0 }))
 export let _peqBands = defaults()
 export let _peqNodes: { ctx: BaseAudioContext; nodes: BiquadFilterNode[] } | null = null
 let _peqSaveT = 0
+/** Both equalisers pass the sound on unchanged: `_eqSetBypass` says so. */
+let bypass = false
+
+/** A band is another than before. */
+export const peqChanged = event('peqChanged')
 
 declare global {
   interface Window {
@@ -84,8 +89,8 @@ function use(bands: PeqBand[]) {
 
 function changed() {
   _applyPeq()
-  _eqApplyPre()
   _peqPaintChip()
+  peqChanged()
 }
 
 export function _peqSet(i: number, patch: Partial<PeqBand>): boolean {
@@ -115,7 +120,12 @@ export function _peqPaintChip() {
   chip.title = _peqActive() ? '参数均衡：已启用（有非零增益）' : '参数均衡：全平（透明）'
 }
 
-const gainOf = (band: PeqBand) => (_eqBypass ? 0 : band.g)
+const gainOf = (band: PeqBand) => (bypass ? 0 : band.g)
+
+export function bypassPeq(on: boolean) {
+  bypass = on
+  _applyPeq()
+}
 
 export function _applyPeq(): boolean {
   if (!_peqNodes) return false

@@ -1,4 +1,4 @@
-import { startChain } from './chain'
+import { startLink } from './link'
 import { startAudioContext } from './context'
 import { startElement } from './element'
 import { startEq } from './eq'
@@ -13,7 +13,7 @@ export const audioStarts = {
   startPeq,
   startLoudness,
   startOutput,
-  startChain,
+  startLink,
   startAudioContext,
   startSpectrumMode,
 }

@@ -12,10 +12,11 @@ const { _plAudioEl, startElement } = await import('../audio/element')
 const { setItems, setManualPause } = await import('../songs/list')
 const { _plCloseAudioCtx } = await import('../audio/context')
 const chain = await import('../audio/chain')
+const { _plEnsureRealtime, startLink } = await import('../audio/link')
 const background = await import('./background')
 const { setSpecSrc, setSpectrumOn } = await import('../audio/spectrum_mode')
 
-chain.startChain()
+startLink()
 background.startBackground()
 const url = URL.createObjectURL(tone('A', 30))
 
@@ -40,7 +41,7 @@ function hide(hidden: boolean) {
   if (hidden) pageHidden()
   else pageShown()
 }
-const sounds = () => expect.poll(() => chain._plEnsureRealtime() && chain._rtSoundAlive()).toBe(true)
+const sounds = () => expect.poll(() => _plEnsureRealtime() && chain._rtSoundAlive()).toBe(true)
 const position = () => _plAudioEl().currentTime
 
 test('Android keeps the chain in the background until it stops, then the song goes on without it', async () => {

@@ -1,6 +1,7 @@
-import { _plEnsureRealtime, _rt, _specLinked } from '../audio/chain'
+import { _rt } from '../audio/chain'
 import { _plCloseAudioCtx, audioCtx, wakeAudioCtx } from '../audio/context'
 import { _plAudioEl, hasSource, onPlayer } from '../audio/element'
+import { _plEnsureRealtime, _specLinked } from '../audio/link'
 import { _specSrc, _spectrumOn } from '../audio/spectrum_mode'
 import { hooks } from '../core/hooks'
 import { pageHidden, pageShown } from '../core/page_life'

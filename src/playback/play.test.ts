@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tone } from '../../test/tone'
-import { _plEnsureRealtime, _rt, dropChain } from '../audio/chain'
+import { _rt } from '../audio/chain'
 import { _plAudioEl, hasSource, startElement } from '../audio/element'
+import { _plEnsureRealtime, dropChain } from '../audio/link'
 import { _volGain, startOutput } from '../audio/output'
 import { startStatus } from '../core/status/status'
 import { songStarted } from '../songs/events'
@@ -24,8 +25,8 @@ const item = (i: number) => _plItems[i] as PlaylistItem
 startFades()
 beforeEach(() => {
   startStatus()
-  dropChain()
   startElement()
+  dropChain()
   startOutput()
   setItems(
     [...'ABCDE'].map((name) => song(name)),

@@ -1,4 +1,4 @@
-import { _plRebuildAnalyser, _rt } from '../audio/chain'
+import { _plRebuildAnalyser } from '../audio/link'
 import { event } from '../core/events'
 import { _LITE_GFX } from '../core/platform/platform'
 import { setStatus } from '../core/status/status'
@@ -109,6 +109,7 @@ export function startSpectrumConfig() {
   shapeSaved = shapeNow()
   dropOldOffset()
   _avOffSec = (_specCfg.avOffMs || 0) / 1000
+  tuneAnalyser()
   onStoredElsewhere([KEY], followOtherTab)
 }
 function load() {
@@ -156,9 +157,8 @@ export function _specApply(key: keyof SpectrumConfig) {
       store('zv_avoff', String(_specCfg.avOffMs))
       break
     case 'fftSize':
-      _plRebuildAnalyser()
-      break
     case 'analyserSmooth':
-      if (_rt) _rt.an.smoothingTimeConstant = clamp(_specCfg.analyserSmooth, 0, 1)
+      tuneAnalyser()
   }
 }
+const tuneAnalyser = () => _plRebuildAnalyser(_specCfg.fftSize, clamp(_specCfg.analyserSmooth, 0, 1))

@@ -1,7 +1,7 @@
-import { _plEnsureRealtime, _specLinked } from '../audio/chain'
 import { _plCloseAudioCtx, ctxResumed, wakeAudioCtx } from '../audio/context'
 import { _plRebuildAudioEl, onPlayer } from '../audio/element'
 import { features } from '../audio/features'
+import { _plEnsureRealtime, _specLinked } from '../audio/link'
 import {
   _autoSpecClosed,
   _specLocalLocked,

@@ -1,17 +1,18 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tone } from '../../test/tone'
+import { _rt, _rtSoundAlive } from '../audio/chain'
+import { _plCloseAudioCtx, audioCtx, ensureAudioCtx } from '../audio/context'
+import { _plAudioEl, startElement } from '../audio/element'
+import { _plEnsureRealtime, _plFreshAudioCtx, dropChain, startLink } from '../audio/link'
+import { _setVolume, _volGain } from '../audio/output'
+import { _specSrc, _spectrumOn, setSpecSrc } from '../audio/spectrum_mode'
 import { pageHidden, pageShown } from '../core/page_life'
 import { startBackground } from '../playback/background'
 import { _plPause, startFades } from '../playback/fades'
-import { _specCfg } from '../spectrum/config'
-import { _plSpectrumOff, _plSpectrumOn, _plToggleSpecSrc } from '../spectrum/switch'
-import { _plEnsureRealtime, _plRebuildAnalyser, _rt, _rtSoundAlive, dropChain, startChain } from './chain'
-import { _plCloseAudioCtx, _plFreshAudioCtx, audioCtx, ensureAudioCtx } from './context'
-import { _plAudioEl, startElement } from './element'
-import { _setVolume, _volGain } from './output'
-import { _specSrc, _spectrumOn, setSpecSrc } from './spectrum_mode'
+import { _specApply, _specCfg } from './config'
+import { _plSpectrumOff, _plSpectrumOn, _plToggleSpecSrc } from './switch'
 
-startChain()
+startLink()
 startBackground()
 startFades()
 const url = URL.createObjectURL(tone('A', 30))
@@ -90,10 +91,11 @@ test('another analysis size changes the bins, not the sound', async () => {
   await linked()
   const { fftSize } = _specCfg
   _specCfg.fftSize = 4096
-  _plRebuildAnalyser()
+  _specApply('fftSize')
   expect(_rt?.db).toHaveLength(2048)
   await linked()
   _specCfg.fftSize = fftSize
+  _specApply('fftSize')
 })
 
 test('the source switches there and back while the song plays on', async () => {

@@ -1,13 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { tone } from '../../test/tone'
+import { _plRebuildAudioEl, loadSource, onPlayer, playerAudio, startElement } from '../audio/element'
 import { startStatus } from '../core/status/status'
-import { _zvSkipBadSet, startAutoSkip } from '../playback/auto_skip'
-import { startElementEvents } from '../playback/element_events'
-import { startErrors } from '../playback/errors'
-import { startFailing } from '../playback/failing'
-import { _plPlay } from '../playback/play'
-import { songTime } from '../playback/position'
-import { setLeftAt } from '../playback/resume'
 import {
   _plAutoResume,
   _plIdx,
@@ -16,7 +10,13 @@ import {
   setManualPause,
   setPlayMode,
 } from '../songs/list'
-import { _plRebuildAudioEl, loadSource, onPlayer, playerAudio, startElement } from './element'
+import { _zvSkipBadSet, startAutoSkip } from './auto_skip'
+import { startElementEvents } from './element_events'
+import { startErrors } from './errors'
+import { startFailing } from './failing'
+import { _plPlay } from './play'
+import { songTime } from './position'
+import { setLeftAt } from './resume'
 
 const song = (name: string, file: File): PlaylistItem => ({ name, file, url: URL.createObjectURL(file) })
 const broken = () => song('broken', new File(['not a song'], 'x.mp3'))

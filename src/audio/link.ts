@@ -1,0 +1,158 @@
+import { hooks } from '../core/hooks'
+import { _isAndroid } from '../core/platform/platform'
+import { elementReplaced } from '../songs/events'
+import { _rt, chainBuilt, type RealtimeChain, setChain } from './chain'
+import { _plCloseAudioCtx, contextGone, ensureAudioCtx, newAnalyser, wakeAudioCtx } from './context'
+import { _plAudioEl, _plRebuildAudioEl } from './element'
+import { _eqChain } from './eq'
+import { _applyVolume, _ensureMainGain, _rtTail } from './output'
+
+// Takes the player's element into the chain:
+//
+//   native ──(_plEnsureRealtime)──► linked ──(element replaced)──► native
+//
+// A link cannot be undone, so the way back always leads through a fresh element.
+
+/** The browser has taken the current element into an audio graph. Only a fresh element clears this. */
+export let _specLinked = false
+/** Why the last chain was refused. */
+export let _plRTAbort = ''
+
+/** Waits for the element's next "playing", at most once. */
+let waiting: AbortController | null = null
+
+/** True when there is a chain or it comes as soon as the element plays; false when it is refused. */
+export function _plEnsureRealtime(): boolean {
+  if (_isAndroid && document.hidden) return false
+  if (_rt?.ctx.state === 'closed') wakeAudioCtx() // drops the chain with its context
+  if (_rt) return true
+  const el = _plAudioEl()
+  // Linked before it really plays, an element may never give a signal.
+  if (el.paused || el.readyState < el.HAVE_CURRENT_DATA) {
+    if (!waiting) {
+      waiting = new AbortController()
+      el.addEventListener('playing', buildWhenPlaying, { signal: waiting.signal })
+    }
+    return true
+  }
+  try {
+    return build(el)
+  } catch (error) {
+    console.error('[spec] 实时频谱链建立失败', error)
+    _plRTAbort = String(error).slice(0, 80)
+    return false
+  }
+}
+
+function buildWhenPlaying() {
+  stopWaiting()
+  _plEnsureRealtime()
+}
+function stopWaiting() {
+  waiting?.abort()
+  waiting = null
+}
+
+function build(el: HTMLAudioElement): boolean {
+  const ctx = ensureAudioCtx()
+  // In a graph that stands still the element would fall silent at once.
+  if (ctx.state !== 'running') return false
+  // All that can fail comes before the link, which is for good.
+  const an = newAnalyser(ctx, fftSize, smoothing)
+  const main = _ensureMainGain(ctx)
+  const src = link(ctx, el)
+  if (!src) return false
+  try {
+    // An interrupted crossfade may have left it near 0.
+    if (!hooks.crossfadeActive?.()) {
+      main.gain.cancelScheduledValues(0)
+      main.gain.value = 1
+    }
+    setChain(wire(ctx, src, an))
+  } catch (error) {
+    src.connect(ctx.destination) // unmeasured, but heard
+    throw error
+  }
+  _applyVolume()
+  chainBuilt()
+  return true
+}
+
+function link(ctx: AudioContext, el: HTMLAudioElement) {
+  if (!_specLinked) {
+    try {
+      const src = ctx.createMediaElementSource(el)
+      _specLinked = true
+      _plRTAbort = ''
+      return src
+    } catch (error) {
+      console.error('[spec]', error)
+      _plRTAbort = `createSource: ${String(error).slice(0, 80)}`
+      // "Already connected": then it is linked, whoever did it.
+      _specLinked = (error as DOMException).name === 'InvalidStateError'
+    }
+  }
+  _plRTAbort ||= 'source丢失'
+  return null
+}
+
+function wire(ctx: AudioContext, src: MediaElementAudioSourceNode, an: AnalyserNode): RealtimeChain {
+  const main = _ensureMainGain(ctx)
+  _eqChain(src, an, main)
+  const { nc, ng } = _rtTail(ctx, an)
+  return { ctx, src, main, an, norm: ng, night: nc, db: new Float32Array(an.frequencyBinCount) }
+}
+
+/** How the chain's analyser measures: samples in its window, and its smoothing over time, 0 to 1. */
+let fftSize = 1024
+let smoothing = 0
+
+/** Has the chain, this one and those to come, measure in another way. The song plays on. */
+export function _plRebuildAnalyser(size: number, smooth: number) {
+  fftSize = size
+  smoothing = smooth
+  if (!_rt) return
+  if (_rt.an.fftSize === size) {
+    _rt.an.smoothingTimeConstant = smooth
+    return
+  }
+  const { ctx, src, an } = _rt
+  try {
+    const next = newAnalyser(ctx, size, smooth)
+    an.disconnect()
+    setChain(wire(ctx, src, next))
+    chainBuilt()
+  } catch (error) {
+    console.error('[spec] FFT 热切换失败', error)
+  }
+}
+
+/** The song plays natively from here on: nothing of the chain stays, nor of one that was to come. */
+export function dropChain() {
+  stopWaiting()
+  _rt?.src.disconnect()
+  _rt?.an.disconnect()
+  setChain(null)
+  _applyVolume()
+}
+
+/** Clears the way after the player's element could not be linked; null where sound cannot be had. */
+export function _plFreshAudioCtx(): AudioContext | null {
+  try {
+    // A browser links an element once in its life: another context would be refused just the same.
+    if (_specLinked && !_rt) _plRebuildAudioEl()
+    else _plCloseAudioCtx()
+    return ensureAudioCtx()
+  } catch {
+    return null
+  }
+}
+
+export function startLink() {
+  elementReplaced.on(() => {
+    _specLinked = false
+    dropChain()
+  })
+  // An element that is linked would stand still with its context, for good.
+  contextGone.on(() => (_specLinked ? _plRebuildAudioEl() : dropChain()))
+}

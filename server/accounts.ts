@@ -1,7 +1,7 @@
 import { createHash, randomBytes, scrypt, timingSafeEqual } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import { promisify } from 'node:util'
-import type { AccountReply, AuthReply, Credentials, PasswordChange } from '../protocol/account'
+import type { AuthReply, Credentials, PasswordChange } from '../protocol/account'
 import { clientAddress } from './address'
 import { type Call, needsLogin, Refusal, type Routes, readJson, textOf } from './http'
 import { limit, queue } from './limits'
@@ -132,7 +132,7 @@ export function createAccounts(store: Store) {
       return login(user, call)
     },
 
-    'GET /api/account/me': (call): AccountReply => {
+    'GET /api/account/me': (call) => {
       const { name } = mustUser(call)
       return { ok: true, user: { name, skinUsed: 0, skinQuota: SKIN_QUOTA, skinCount: 0 } }
     },

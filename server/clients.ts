@@ -1,4 +1,4 @@
-import type { DiagnosticsUpload, HeartbeatBody, HeartbeatReply, RunLogReport } from '../protocol/client'
+import type { DiagnosticsUpload, HeartbeatBody, RunLogReport } from '../protocol/client'
 import { Refusal, type Routes, readJson, textOf } from './http'
 import type { Owner } from './owner'
 import type { Store } from './store'
@@ -27,7 +27,7 @@ export function clientRoutes(store: Store, owner: Owner): Routes {
   }
 
   return {
-    'POST /api/client/param': async (call): Promise<HeartbeatReply & { ok: true }> => {
+    'POST /api/client/param': async (call) => {
       const body = await readJson<HeartbeatBody & RunLogReport>(call)
       if (body.prevSession === true) keep(body.cid, 'log', body)
       else if (Array.isArray(body.errors) && body.errors.length) keep(body.cid, 'errors', body)

@@ -1,11 +1,5 @@
 import { createHmac, timingSafeEqual } from 'node:crypto'
-import type {
-  CloudConfigReply,
-  CloudLockDoc,
-  CloudWriteReply,
-  LockReply,
-  LockUpload,
-} from '../protocol/locks'
+import type { CloudLockDoc, LockUpload } from '../protocol/locks'
 import type { Accounts } from './accounts'
 import { originOf } from './address'
 import { type Call, type Loose, needsLogin, Refusal, type Routes, readJson, sendJson, textOf } from './http'
@@ -57,7 +51,7 @@ export const LIBRARY = 'library'
 
 export function lockRoutes(locks: Locks, scopeOf: (call: Call) => string | undefined): Routes {
   return {
-    'GET /api/locks': (call): LockReply => {
+    'GET /api/locks': (call) => {
       const scope = scopeOf(call)
       return { ok: true, data: scope ? locks.read(scope, call.query.get('k') ?? '') : null }
     },
@@ -98,11 +92,11 @@ export function cloudRoutes(store: Store, accounts: Accounts, locks: Locks): Rou
   }
 
   return {
-    'GET /api/cloud/config': (call): CloudConfigReply => {
+    'GET /api/cloud/config': (call) => {
       const user = accounts.userOf(call)
       return user ? { ok: true, base: folder(call, user.id) } : { ok: false }
     },
-    'GET /api/cloud/lock': (call): CloudWriteReply => {
+    'GET /api/cloud/lock': (call) => {
       const user = accounts.mustUser(call)
       const song = call.query.get('k') ?? ''
       const until = Date.now() + WRITE_LIFE

@@ -1,13 +1,6 @@
 import { randomInt } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
-import type {
-  AuthReply,
-  PairPermit,
-  PairReport,
-  PairReportReply,
-  PairResolveReply,
-  PairState,
-} from '../protocol/account'
+import type { AuthReply, PairPermit, PairReport, PairReportReply, PairState } from '../protocol/account'
 import type { Accounts } from './accounts'
 import { clientAddress, isLocal, isLoopbackName, isOfHouse, lanAddress } from './address'
 import { type Call, Refusal, type Routes, readJson, textOf } from './http'
@@ -42,7 +35,7 @@ export function codeRoutes(store: Store, accounts: Accounts): Routes {
   }
 
   return {
-    'POST /api/pair/resolve': async (call): Promise<PairResolveReply> => {
+    'POST /api/pair/resolve': async (call) => {
       const user = accounts.mustUser(call)
       const code = textOf((await readJson<{ code: string }>(call)).code)
       const keys = [clientAddress(call.req), `account ${user.id}`]

@@ -1,9 +1,9 @@
 import { inDesktopShell } from '../core/platform/platform'
 import { API_BASE } from '../core/server/api_base'
+import { ask, serverAt } from '../core/server/ask'
 import { stored } from '../core/store'
-import { isRecord } from '../core/text'
 import { DESKTOP_SERVER_PORT } from '../settings'
-import { askHealth, getJson } from './ask'
+import { askHealth } from './health'
 import { _libPairAutoRefresh } from './pairing'
 import {
   _libApplyActive,
@@ -86,14 +86,14 @@ async function settle() {
 }
 
 async function publishedBase(): Promise<unknown> {
-  const config = getJson(`${API_BASE}/api/online/config`, CONFIG_MS).catch(() => null)
+  const config = ask(serverAt(API_BASE), 'GET /api/online/config', { ms: CONFIG_MS }).catch(() => null)
   if (inDesktopShell) {
     // Other programs use that port too, and this one gets the user's login.
     const here = `http://127.0.0.1:${DESKTOP_SERVER_PORT}`
     if ((await askHealth(here, DESKTOP_MS))?.service === 'zelvori-audio') return here
   }
   const reply = await config
-  return reply?.ok && isRecord(reply.value) ? reply.value.base : ''
+  return reply?.ok ? reply.value?.base : ''
 }
 
 export function startBases() {

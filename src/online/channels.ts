@@ -1,5 +1,6 @@
 import { _accName, _withAuth } from '../core/server/account'
 import { API_BASE } from '../core/server/api_base'
+import type { Channel } from '../core/server/ask'
 import { _MB, _MB_DOK, _MBD, _mbBase, _onlineBaseReady, browsesOfficial, ONLINE_BASE } from './bases'
 import { _libById, LIB_ACTIVE, LIB_BASE } from './registry'
 import { _LIB_DIRECT } from './same_machine'
@@ -28,6 +29,9 @@ function withName(url: string) {
 export const _onlineUrl = (path: string) =>
   withName((_mbBase() || LIB_BASE || ONLINE_BASE || API_BASE) + path)
 
+/** Requests to it: its servers know the user by the address alone. */
+export const library: Channel = (path, options) => fetch(_onlineUrl(path), options)
+
 interface Homed {
   lib?: string
   _lib?: string
@@ -46,6 +50,12 @@ export function _onlineUrlFor({ lib, _lib, url = '' }: Homed, path: string): str
       : _LIB_DIRECT.get(home.id) || home.url
   return withName((base || ONLINE_BASE || API_BASE) + path)
 }
+
+/** Requests to the song's own library. */
+export const libraryOf =
+  (song: Homed): Channel =>
+  (path, options) =>
+    fetch(_onlineUrlFor(song, path), options)
 
 /** Where the song with that id streams from, on its own library. */
 export const songUrl = (song: Homed, id = '') =>

@@ -1,7 +1,6 @@
-import type { PairResolveReply } from '../../protocol/account'
-import { _accLoggedIn } from '../core/server/account'
+import { _accApi, _accLoggedIn } from '../core/server/account'
+import { ask } from '../core/server/ask'
 import { store, stored } from '../core/store'
-import { askService } from './ask'
 import {
   _libApplyActive,
   _libById,
@@ -22,7 +21,7 @@ export const codesAreFresh = () => store(LAST, String(Date.now()))
 
 /** Asks the pairing service where the library is. Rejects when the service cannot be reached. */
 export async function resolveCode(code: string) {
-  const { status, value } = await askService<PairResolveReply>('/api/pair/resolve', { code })
+  const { status, value } = await ask(_accApi, 'POST /api/pair/resolve', { body: { code } })
   return { ...value, ok: status < 300 && value?.ok === true, status }
 }
 

@@ -1,7 +1,8 @@
 import { inDesktopShell } from '../core/platform/platform'
+import { ask, serverAt } from '../core/server/ask'
 import { isRecord } from '../core/text'
 import { DESKTOP_SERVER_PORT } from '../settings'
-import { askHealth, getJson } from './ask'
+import { askHealth } from './health'
 import { _libById, _onlineBaseClean, type LibraryEntry } from './registry'
 import { storedRows } from './rows'
 
@@ -44,9 +45,9 @@ async function hasSameSongs(base: string, lib: string) {
       .map(({ id }) => id),
   )
   if (!ids.size) return false
-  const { value } = await getJson(`${base}/api/online/list`, PATIENCE_MS)
-  const items = isRecord(value) && Array.isArray(value.items) ? value.items : []
-  return items.some((item) => isRecord(item) && ids.has(String(item.id)))
+  const { value } = await ask(serverAt(base), 'GET /api/online/list', { ms: PATIENCE_MS })
+  const items: unknown = value?.items
+  return Array.isArray(items) && items.some((item) => isRecord(item) && ids.has(String(item.id)))
 }
 
 /** Waits until it is known whether the library is on this machine, but no longer than that. */

@@ -1,9 +1,9 @@
-import type { ClientErrorEntry, HeartbeatBody, HeartbeatReply } from '../../../protocol/client'
+import type { ClientErrorEntry, HeartbeatBody } from '../../../protocol/client'
 import { _zvCid } from '../client_id'
 import { hooks } from '../hooks'
 import { _jankN, _jankWorst } from '../runlog/jank'
 import { _runLog, _runLogBase, _runLogTail } from '../runlog/runlog'
-import { inTime } from '../server/in_time'
+import { ask, serverAt } from '../server/ask'
 import { snapshot } from './snapshot'
 
 declare module '../hooks' {
@@ -42,14 +42,7 @@ export function startHeartbeat() {
   setTimeout(_panelBeat, FIRST_MS)
 }
 
-const post = (path: string, body: object, signal: AbortSignal) =>
-  fetch(_runLogBase() + path, {
-    method: 'POST',
-    headers: { 'content-type': 'application/json' },
-    cache: 'no-store',
-    body: JSON.stringify(body),
-    signal,
-  })
+const server = () => serverAt(_runLogBase())
 
 /** Tells the server that this page lives. Whatever fails goes with the next beat. */
 export async function _panelBeat() {
@@ -68,20 +61,19 @@ export async function _panelBeat() {
     jankN: _jankN,
   }
   try {
-    await inTime(PATIENCE_MS, async (signal) => {
-      const reply = await post('/api/client/param', body, signal)
-      const answer: HeartbeatReply | null = reply.ok ? await reply.json() : null
-      // By identity: another beat may have been confirmed meanwhile, and a full queue may have dropped some.
-      errors = errors.filter((entry) => !sent.includes(entry))
-      const request = answer?.wantDiag ?? 0
-      if (request > answered) await _panelSendDiag(request, signal)
-    })
+    const { ok, value } = await ask(server(), 'POST /api/client/param', { body, ms: PATIENCE_MS })
+    if (ok && !value) return // whoever that was, it has read nothing
+    // By identity: another beat may have been confirmed meanwhile, and a full queue may have dropped some.
+    errors = errors.filter((entry) => !sent.includes(entry))
+    const request = (ok && value?.wantDiag) || 0
+    if (request > answered) await _panelSendDiag(request)
   } catch {
     // No network: the same errors go again.
   }
 }
 
-async function _panelSendDiag(request: number, signal: AbortSignal) {
-  await post('/api/client/diag', { cid: _zvCid(), ver: VERSION, diag: snapshot() }, signal)
+async function _panelSendDiag(request: number) {
+  const body = { cid: _zvCid(), ver: VERSION, diag: snapshot() }
+  await ask(server(), 'POST /api/client/diag', { body, ms: PATIENCE_MS })
   answered = request
 }

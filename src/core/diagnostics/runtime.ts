@@ -1,6 +1,6 @@
 import type { HealthReply } from '../../../protocol/health'
 import { _runLog, _runLogBase } from '../runlog/runlog'
-import { inTime } from '../server/in_time'
+import { ask, serverAt } from '../server/ask'
 import { storeJson } from '../store'
 
 interface RuntimeEvent {
@@ -10,7 +10,6 @@ interface RuntimeEvent {
 }
 
 const MOST = 80
-const HEALTH_MS = 20_000
 
 /** Notable events of this run, for whoever looks into a fault. */
 export const _runtimeDiag = {
@@ -35,15 +34,13 @@ export function _diagError(detail: string) {
 }
 
 /** Asks the server how it is. Null when it does not answer. */
-export async function _runtimeHealth(): Promise<HealthReply | null> {
+export async function _runtimeHealth(): Promise<Partial<HealthReply> | null> {
   try {
-    return await inTime(HEALTH_MS, async (signal) => {
-      const reply = await fetch(`${_runLogBase()}/api/health`, { cache: 'no-store', signal })
-      const health: HealthReply | null = reply.ok ? await reply.json() : null
-      _runtimeDiag.serviceVersion = health?.version ?? ''
-      _diagEvent('health', health ? JSON.stringify(health) : `http ${reply.status}`)
-      return health
-    })
+    const { ok, status, value } = await ask(serverAt(_runLogBase()), 'GET /api/health')
+    const health = ok ? value : null
+    _runtimeDiag.serviceVersion = health?.version ?? ''
+    _diagEvent('health', health ? JSON.stringify(health) : `http ${status}`)
+    return health
   } catch (error) {
     _diagError(`health: ${error instanceof Error ? error.message : error}`)
     return null

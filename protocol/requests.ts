@@ -1,0 +1,42 @@
+import type { AccountReply, AuthReply, Credentials, PairResolveReply, PasswordChange } from './account'
+import type { DiagnosticsUpload, HeartbeatBody, HeartbeatReply } from './client'
+import type { HealthReply } from './health'
+import type { OnlineConfigReply, OnlineListReply, SpectrumMeta, UploadReply } from './library'
+import type { CloudConfigReply, CloudWriteReply, LockDelete, LockReply, LockUpload } from './locks'
+import type { RecognizeReply, RecognizeRequest, SearchRequest } from './recognition'
+import type { CloudState, StateReply } from './state'
+
+interface Done {
+  ok: boolean
+  error?: string
+}
+
+/** What a page asks a server for, by method and path: what it sends, and the JSON that it gets. */
+export interface Requests {
+  'GET /api/health': { reply: HealthReply }
+  'POST /api/client/param': { body: HeartbeatBody; reply: HeartbeatReply }
+  'POST /api/client/diag': { body: DiagnosticsUpload; reply: Done }
+
+  'GET /api/account/me': { reply: AccountReply }
+  'POST /api/account/login': { body: Credentials; reply: AuthReply }
+  'POST /api/account/register': { body: Credentials; reply: AuthReply }
+  'POST /api/account/passwd': { body: PasswordChange; reply: AuthReply }
+  'POST /api/account/logout': { body: object; reply: Done }
+  'POST /api/pair/resolve': { body: { code: string }; reply: PairResolveReply }
+
+  'GET /api/state': { reply: StateReply }
+  'PUT /api/state': { body: CloudState; reply: Done & { updatedAt?: number } }
+  'GET /api/locks': { reply: LockReply }
+  'POST /api/locks': { body: LockUpload; reply: Done }
+  'GET /api/cloud/config': { reply: CloudConfigReply }
+  'GET /api/cloud/lock': { reply: CloudWriteReply }
+  'POST /api/cloud/lock_del': { body: LockDelete; reply: Done }
+
+  'GET /api/online/config': { reply: OnlineConfigReply }
+  'GET /api/online/list': { reply: OnlineListReply }
+  'GET /api/online/spectrum': { reply: SpectrumMeta }
+  'POST /api/online/upload': { body: Blob; reply: UploadReply }
+
+  'POST /api/recognize': { body: RecognizeRequest; reply: RecognizeReply }
+  'POST /api/search': { body: SearchRequest; reply: RecognizeReply }
+}

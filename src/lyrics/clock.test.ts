@@ -3,9 +3,8 @@ import { startElement } from '../audio/element'
 import { setSource } from '../audio/features'
 import { setLeftAt } from '../playback/resume'
 import { setItems } from '../songs/list'
-import { currentSongSec, setLyricSec } from './clock'
-import { type LockSegment, setLockActive, setManual } from './locks'
-import { setLyrics } from './lyric_state'
+import { currentSongSec, setLockActive, setLyricSec, setManual } from './clock'
+import { type LockSegment, setLyrics } from './lyric_state'
 
 const song = { name: 'song', size: 1 }
 const standsAt = (sec: number) => setLeftAt(song, sec)

@@ -1,8 +1,9 @@
 import { _plAudioEl } from '../audio/element'
 import { features } from '../audio/features'
 import { songTime } from '../playback/position'
-import { _plLockActive, _plManual } from './locks'
-import { lyrics } from './lyric_state'
+import { type LockSegment, lyrics, timeLyrics } from './lyric_state'
+
+// Which second of the lyric is heard, and what decides that.
 
 /** Seconds of the page's own clock. */
 export const pageSec = () => performance.now() / 1000
@@ -25,13 +26,48 @@ function lyricSec() {
 /** The lyric, without the user's correction, stands at this second now. Beside the player it belongs to the song:
  *  pauses, jumps and other speeds take it along. Beside other sound it runs on by itself. */
 export function setLyricSec(sec: number) {
-  lyrics.audioOffsetSec = sec
-  lyrics.wallTimeAtLyricSec = pageSec()
-  lyrics.songOffsetSec = features.source === 'player' ? sec - songSec() : null
+  timeLyrics(sec, pageSec(), features.source === 'player' ? sec - songSec() : null)
 }
 
 /** What has timed the lyric until now is about to end: it goes on from where it is. */
-export const keepLyricSec = () => setLyricSec(lyricSec())
+const keepLyricSec = () => setLyricSec(lyricSec())
+
+/** The user's own choice of a lyric, which no lock replaces until it has played out. It counts from `anchorTime` in
+ *  the song, where the lyric stood at `anchorLyricSec`. */
+export type ManualOverride = {
+  anchorTime: number
+  anchorLyricSec: number
+} & (
+  | { kind: 'lock'; seg: LockSegment }
+  /** `cid`: the chosen version, `LOOKUP` for a typed search. `applied`: its lyric has come. `before`: the choice that
+   *  comes back when a typed search finds nothing. */
+  | { kind: 'search'; cid: string; applied?: boolean; before?: ManualOverride | null }
+)
+
+/** `cid` of a typed search. */
+export const LOOKUP = '__lookup__'
+
+/** What times the lyric while the player is the source: the override, else the segment in force. */
+export let _plManual: ManualOverride | null = null
+export let _plLockActive: LockSegment | null = null
+
+/** Lines that stay on screen go on from where they are. */
+export function setManual(override: ManualOverride | null) {
+  if (!override && _plManual) keepLyricSec()
+  _plManual = override
+}
+/** A lyric that the user looked for goes on where the shown one stands, and no lock replaces it until it has played out. */
+export function holdSearched(cid: string, before: ManualOverride | null = null) {
+  if (features.source !== 'player') return
+  const anchorLyricSec = lyrics.lines.length ? currentSongSec() - lyrics.userOffsetSec : 0
+  setManual({ kind: 'search', cid, anchorTime: songSec(), anchorLyricSec, before })
+}
+export function setLockActive(seg: LockSegment | null) {
+  if (!seg && _plLockActive) keepLyricSec()
+  _plLockActive = seg
+}
+/** The override, where it has a say: beside another source than the player there is none. */
+export const manualNow = () => (features.source === 'player' ? _plManual : null)
 
 /** Further apart, the song has jumped. */
 const JUMP_SEC = 0.12

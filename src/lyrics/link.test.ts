@@ -5,10 +5,9 @@ import { startStatus } from '../core/status/status'
 import { setLeftAt } from '../playback/resume'
 import { setItems } from '../songs/list'
 import { clearLyrics } from './apply'
-import { currentSongSec } from './clock'
+import { _plManual, currentSongSec, LOOKUP, setManual } from './clock'
 import { recogUI } from './controls/recog_state'
 import { applyServerMessage, link } from './link'
-import { _plManual, LOOKUP, setManual } from './locks'
 import { lyrics, setLyrics } from './lyric_state'
 
 const song = { name: 'song', size: 1 }

@@ -7,15 +7,13 @@ import { askListsAgain } from '../online/online_list'
 import { isOwnMachine } from '../online/same_machine'
 import { DESKTOP_LINK_PORT } from '../settings'
 import { applyLyrics, endLookup } from './apply'
-import { autoLock, setAutoNextAt } from './auto_lock'
-import { pageSec } from './clock'
+import { manualNow, pageSec } from './clock'
 import { recogUI, setRecogBusy, setRecogIdle } from './controls/recog_state'
-import { manualNow } from './locks'
-import { lyrics } from './lyric_state'
+import { shiftLyrics } from './lyric_state'
 
 // The desktop program's WebSocket: it hears the computer's sound, recognises songs and finds lyrics.
 
-export const link = {
+const heard = {
   /** The server's running audio clock, in seconds, as last heard, and the page's second at which that was. */
   wsAudioTime: 0,
   wsWallTime: 0,
@@ -23,8 +21,24 @@ export const link = {
   auddConfigured: false,
   acrConfigured: false,
 }
+export const link: Readonly<typeof heard> = heard
 /** The server's audio clock now; null before it has told one. */
 export const serverAudioSec = () => (link.wsWallTime ? link.wsAudioTime + pageSec() - link.wsWallTime : null)
+
+/** The desktop program recognises the next song by itself: what it has told of its plans. */
+const plans = {
+  enabled: true,
+  /** Seconds that it waits after a lyric has ended. */
+  grace: 30,
+  /** Its next recognition, in milliseconds of the page's clock; 0 when none is announced. */
+  nextAt: 0,
+}
+export const autoLock: Readonly<typeof plans> = plans
+
+/** `at`: second of the server's audio clock. */
+function setAutoNextAt(at?: number) {
+  plans.nextAt = typeof at === 'number' ? performance.now() + (at - link.wsAudioTime) * 1000 : 0
+}
 
 /** The server offers lyrics to choose from. Those that it recommends come by themselves. */
 export const lyricChoice = event<LyricChoiceMessage>('lyricChoice')
@@ -96,13 +110,13 @@ function takeFrame({ spectrum, spec, frame, at }: FrameMessage) {
     setFrame(bands)
   }
   if (typeof at !== 'number') return
-  link.wsAudioTime = at
-  link.wsWallTime = pageSec()
+  heard.wsAudioTime = at
+  heard.wsWallTime = pageSec()
 }
 
 function follow(enabled: boolean, nextAt?: number, grace?: number) {
-  autoLock.enabled = enabled
-  if (grace !== undefined) autoLock.grace = grace
+  plans.enabled = enabled
+  if (grace !== undefined) plans.grace = grace
   setAutoNextAt(nextAt)
 }
 
@@ -114,7 +128,8 @@ function failed(text: string) {
 const answers: { [T in LinkMessage['type']]: (message: Extract<LinkMessage, { type: T }>) => void } = {
   frame: takeFrame,
   level: takeFrame,
-  lyrics: applyLyrics,
+  lyrics: (message) =>
+    applyLyrics({ ...message, audio_offset_sec: message.audio_offset_sec ?? link.wsAudioTime }),
   lyric_choice(message) {
     lyricChoice(message)
     const count = message.candidates?.length ?? 0
@@ -131,8 +146,8 @@ const answers: { [T in LinkMessage['type']]: (message: Extract<LinkMessage, { ty
   },
   recognize_unverified: ({ msg }) => failed(`🛡 ${msg || '识别结果置信度低，未自动采用'}`),
   status(message) {
-    link.auddConfigured = message.audd_configured
-    link.acrConfigured = message.acr_configured
+    heard.auddConfigured = message.audd_configured
+    heard.acrConfigured = message.acr_configured
     const button = document.getElementById('recogBtn')
     if (button)
       button.title =
@@ -158,7 +173,7 @@ const answers: { [T in LinkMessage['type']]: (message: Extract<LinkMessage, { ty
     setRecogIdle()
     // The user's own choice has stayed on screen.
     if (manualNow()) return
-    lyrics.userOffsetSec = 0
+    shiftLyrics(0)
     setStatus(`🔄 歌曲切换 → ${title || '新歌'}，歌词已自动更新`)
   },
   auto_lock_failed({ fail_count, fail_max = 3, msg = '' }) {

@@ -8,19 +8,15 @@ import { _plPlay } from '../playback/play'
 import { seekTo } from '../playback/position'
 import { _plKey, setItems } from '../songs/list'
 import { startApply } from './apply'
-import { currentSongSec, setLyricSec, songSec } from './clock'
-import { _onLockLyricsClick, _plPlaySearch, _plUnlockCurrentLyrics, startLockMonitor } from './lock_monitor'
-import {
-  _plCurLocks,
-  _plCurLrcs,
-  _plLockActive,
-  _plLocks,
-  _plManual,
-  type LockSegment,
-  setLockActive,
-} from './locks'
-import { lyrics, setLyrics } from './lyric_state'
-import { setMatch, startVersions } from './versions/versions'
+import { _plLockActive, _plManual, currentSongSec, setLockActive, setLyricSec, songSec } from './clock'
+import { _onLockLyricsClick, _plUnlockCurrentLyrics, startLockMonitor } from './lock_monitor'
+import { _plCurLocks, _plCurLrcs, _plLocks, type CurLrcSnapshot, type LockRecord } from './locks'
+import { type LockSegment, lyrics, setLyrics } from './lyric_state'
+import { setMatch } from './versions/match'
+import { _plPlaySearch, startVersions } from './versions/versions'
+
+const locks = _plLocks as Map<string, LockRecord>
+const snapshots = _plCurLrcs as Map<string, CurLrcSnapshot>
 
 const file = tone('song', 300)
 const item = { name: 'song', file, url: URL.createObjectURL(file) }
@@ -54,8 +50,8 @@ beforeEach(async () => {
   startStatus()
   startElement()
   startVersions()
-  _plLocks.clear()
-  _plCurLrcs.clear()
+  locks.clear()
+  snapshots.clear()
   setItems([item], 0)
   setSource('player')
   return () => playerAudio.pause()
@@ -66,7 +62,7 @@ async function play(at: number) {
 }
 
 test('a locked stretch brings its lyric, which goes on when the stretch is left', async () => {
-  _plLocks.set(_plKey(item), { segments: [seg(10, 40, 'a', 1.5), seg(40.01, 60, 'b')] })
+  locks.set(_plKey(item), { segments: [seg(10, 40, 'a', 1.5), seg(40.01, 60, 'b')] })
   await play(20)
   await expect.poll(() => lyrics.title).toBe('a')
   expect([lyrics.source, status()]).toEqual(['netease_locked', '🔒 已自动加载锁定歌词：a'])
@@ -79,7 +75,7 @@ test('a locked stretch brings its lyric, which goes on when the stretch is left'
 })
 
 test('a picked version holds until it has played out; then the lock is back', async () => {
-  _plLocks.set(_plKey(item), { segments: [seg(0, 200, 'locked')] })
+  locks.set(_plKey(item), { segments: [seg(0, 200, 'locked')] })
   await play(5)
   await expect.poll(() => lyrics.title).toBe('locked')
   const version = {
@@ -129,16 +125,16 @@ test('the lyric on screen is locked once, where it stands, with the correction b
 })
 
 test('outside of its stretches a locked song shows what was locked last', async () => {
-  _plLocks.set(_plKey(item), { segments: [seg(200, 240, 'late')] })
+  locks.set(_plKey(item), { segments: [seg(200, 240, 'late')] })
   const snapshot = { lrc: '[0:0]a', title: 'stored', artist: '', source: 'x_locked', ts: 1, locked: true }
-  _plCurLrcs.set(_plKey(item), snapshot)
+  snapshots.set(_plKey(item), snapshot)
   await play(30)
   await expect.poll(() => lyrics.title).toBe('stored')
   expect(ahead()).toBeCloseTo(0, 1)
 })
 
 test('an unlocked place keeps its lyric on screen, and the lock does not come back', async () => {
-  _plLocks.set(_plKey(item), { segments: [seg(10, 40, 'a'), seg(50, 90, 'b')] })
+  locks.set(_plKey(item), { segments: [seg(10, 40, 'a'), seg(50, 90, 'b')] })
   await play(20)
   await expect.poll(() => lyrics.title).toBe('a')
   await expect.poll(() => document.getElementById('unlockLyricsBtn')?.hidden).toBe(false)

@@ -11,11 +11,15 @@ import {
   _plLocksSave,
   _plMakeSegmentFromCurrent,
   _plResolveOverlaps,
-  type LockSegment,
+  type CurLrcSnapshot,
+  type LockRecord,
   startLocks,
 } from './locks'
 import { parseLRC } from './lrc'
-import { setLyrics } from './lyric_state'
+import { type LockSegment, setLyrics } from './lyric_state'
+
+const locks = _plLocks as Map<string, LockRecord>
+const snapshots = _plCurLrcs as Map<string, CurLrcSnapshot>
 
 const SONG = 'song|1'
 const item = { name: 'song', size: 1 }
@@ -45,8 +49,8 @@ beforeEach(() => {
   startElement()
   setItems([item], 0)
   setSource('player')
-  _plLocks.clear()
-  _plCurLrcs.clear()
+  locks.clear()
+  snapshots.clear()
 })
 
 /** Where the stored segments of each song end. */
@@ -66,7 +70,7 @@ test('changes made before the stored locks were read replace none of them', asyn
   })
   await idbPut('meta', 'curlrcs', { 'gone|1': { lrc: '[0:1]x', locked: true } })
   startLocks()
-  _plLocks.set(SONG, { segments: [seg(0, 90)] })
+  locks.set(SONG, { segments: [seg(0, 90)] })
   _plLocksSave()
   await expect
     .poll(async () => [await stored(), await idbGet('meta', 'curlrcs')])
@@ -76,7 +80,7 @@ test('changes made before the stored locks were read replace none of them', asyn
 test('saving a song’s locks leaves what another tab has stored for others', async () => {
   await openDatabase()
   startLocks()
-  _plLocks.set(SONG, { segments: [seg(0, 90)] })
+  locks.set(SONG, { segments: [seg(0, 90)] })
   await idbPut('meta', 'locks', { 'other|1': { segments: [seg(1, 2)], updatedAt: 5 } })
   _plLocksSave()
   await expect.poll(stored).toEqual({ 'other|1': [2], [SONG]: [90] })
@@ -153,7 +157,7 @@ test.each<
   ],
   ['covers its place when the lyric is over', [300, 100, 40], [], [200, 301, 0]],
 ])('a new segment: %s', (_, [sec, lyricSec, last], locked, expected) => {
-  _plLocks.set(SONG, { segments: locked.map(([start, end]) => seg(start, end)) })
+  locks.set(SONG, { segments: locked.map(([start, end]) => seg(start, end)) })
   standsAt(sec, lyricSec, last)
   const { start, end, alignOffsetSec } = _plMakeSegmentFromCurrent() as LockSegment
   expect([start, end, alignOffsetSec].map((n) => Math.round(n * 10) / 10)).toEqual(expected)
@@ -163,7 +167,7 @@ test('the shown lyric is kept with the locks, and goes with the last of them', (
   standsAt(60, 60)
   const record = { segments: [seg(0, 90)], updatedAt: Date.now() + 1e6 }
   const before = record.updatedAt
-  _plLocks.set(SONG, record)
+  locks.set(SONG, record)
   _plLocksSave()
   expect(record.updatedAt).toBe(before + 1)
   const { lrc, source, locked } = _plCurLrcs.get(SONG) ?? {}

@@ -3,24 +3,12 @@ import { _idbReady, _idbReq, idbGet } from '../core/db/db'
 import { isRecord } from '../core/text'
 import { songLength } from '../playback/position'
 import { currentKey } from '../songs/list'
-import { currentSongSec, keepLyricSec, songSec } from './clock'
+import { currentSongSec, songSec } from './clock'
 import { lrcText } from './lrc'
-import { type LyricLine, lyrics } from './lyric_state'
+import { type LockSegment, lyrics } from './lyric_state'
 
 // A lyric can be locked to a stretch of a song. The stretch keeps its own copy of the lines, so nothing that happens
 // to the lyric on screen changes it. What playback makes of the locks stands in `lock_monitor`.
-
-/** One lyric that is locked to a stretch of a song, from `start` to `end` in song seconds, both included. */
-export interface LockSegment {
-  start: number
-  end: number
-  title: string
-  artist: string
-  source: string
-  lines: LyricLine[]
-  /** Lyric second at `start`. */
-  alignOffsetSec: number
-}
 
 /** All locks of one song. */
 export interface LockRecord {
@@ -41,52 +29,14 @@ export interface CurLrcSnapshot {
   locked: boolean
 }
 
-/** The user's own choice of a lyric, which no lock replaces until it has played out. It counts from `anchorTime` in
- *  the song, where the lyric stood at `anchorLyricSec`. */
-export type ManualOverride = {
-  anchorTime: number
-  anchorLyricSec: number
-} & (
-  | { kind: 'lock'; seg: LockSegment }
-  /** `cid`: the chosen version, `LOOKUP` for a typed search. `applied`: its lyric has come. `before`: the choice that
-   *  comes back when a typed search finds nothing. */
-  | { kind: 'search'; cid: string; applied?: boolean; before?: ManualOverride | null }
-)
-
-/** `cid` of a typed search. */
-export const LOOKUP = '__lookup__'
-
-/** Seconds after its last line at which an override has played out. */
-export const MANUAL_TAIL_SEC = 5
-
-/** What times the lyric while the player is the source: the override, else the segment in force. */
-export let _plManual: ManualOverride | null = null
-export let _plLockActive: LockSegment | null = null
-
-/** Lines that stay on screen go on from where they are. */
-export function setManual(override: ManualOverride | null) {
-  if (!override && _plManual) keepLyricSec()
-  _plManual = override
-}
-/** A lyric that the user looked for goes on where the shown one stands, and no lock replaces it until it has played out. */
-export function holdSearched(cid: string, before: ManualOverride | null = null) {
-  if (features.source !== 'player') return
-  const anchorLyricSec = lyrics.lines.length ? currentSongSec() - lyrics.userOffsetSec : 0
-  setManual({ kind: 'search', cid, anchorTime: songSec(), anchorLyricSec, before })
-}
-export function setLockActive(seg: LockSegment | null) {
-  if (!seg && _plLockActive) keepLyricSec()
-  _plLockActive = seg
-}
-/** The override, where it has a say: beside another source than the player there is none. */
-export const manualNow = () => (features.source === 'player' ? _plManual : null)
-
 /** By song. The maps in memory are the truth while the page lives. */
-export const _plLocks = new Map<string, LockRecord>()
-export const _plCurLrcs = new Map<string, CurLrcSnapshot>()
+const locks = new Map<string, LockRecord>()
+const snapshots = new Map<string, CurLrcSnapshot>()
+export const _plLocks: ReadonlyMap<string, Readonly<LockRecord>> = locks
+export const _plCurLrcs: ReadonlyMap<string, CurLrcSnapshot> = snapshots
 
 /** The playing song's locks. */
-export function _plCurLocks(): LockRecord | null {
+export function _plCurLocks(): Readonly<LockRecord> | null {
   return _plLocks.get(currentKey()) ?? null
 }
 
@@ -155,14 +105,32 @@ export function _plMakeSegmentFromCurrent(): LockSegment | null {
 /** The tag without the marks that locks have added. */
 export const plainSource = (source: string) => source.replace(/(_locked|_manual)+$/, '')
 
+/** The playing song's locked stretches are these from now on. */
+export function setLocks(segments: LockSegment[]) {
+  const key = currentKey()
+  const record = locks.get(key) ?? { segments }
+  record.segments = segments
+  _plResolveOverlaps(record)
+  locks.set(key, record)
+  _plLocksSave(key)
+}
+
+/** Takes away the lyric that shows outside of a song's locked stretches. */
+export function forgetLyric(key: string) {
+  dropSnapshot(key)
+  // A record that was saved here stays as an empty one, newer than what other devices may still have.
+  const record = locks.get(key)
+  if (record && !record.segments.length && record.updatedAt) markUpdated(record)
+}
+
 /** Newer than any version before, also one of a device whose clock runs ahead. */
-export function markUpdated(record: LockRecord) {
+function markUpdated(record: LockRecord) {
   record.updatedAt = Math.max(Date.now(), (record.updatedAt ?? 0) + 1)
 }
 
 /** Call it after each change of the playing song's locks. */
 export function _plLocksSave(key = currentKey()) {
-  const record = _plLocks.get(key)
+  const record = locks.get(key)
   if (record) markUpdated(record)
   if (!record?.segments.length) dropSnapshot(key)
   else if (key && features.source === 'player' && lyrics.lines.length) takeSnapshot(key)
@@ -174,15 +142,15 @@ function takeSnapshot(key: string) {
   const lrc = lrcText(lines)
   if (_plCurLrcs.get(key)?.lrc === lrc) return
   const tag = `${plainSource(source)}_locked`
-  _plCurLrcs.set(key, { lrc, title, artist, source: tag, ts: Date.now(), locked: true })
+  snapshots.set(key, { lrc, title, artist, source: tag, ts: Date.now(), locked: true })
   save('curlrcs', [key])
 }
 
 export function dropSnapshot(key: string) {
-  if (_plCurLrcs.delete(key)) save('curlrcs', [key])
+  if (snapshots.delete(key)) save('curlrcs', [key])
 }
 
-const MAPS = { locks: _plLocks, curlrcs: _plCurLrcs }
+const MAPS = { locks, curlrcs: snapshots }
 
 /** Each map is stored as one value. What was stored is read first, and the songs that have not changed here stay as
  *  they are: another tab may have changed them. */
@@ -208,8 +176,11 @@ let reading: Promise<void> | null = null
 async function read() {
   try {
     await _idbReady
-    const [locks, snapshots] = await Promise.all([idbGet('meta', 'locks'), idbGet('meta', 'curlrcs')])
-    take(entries<LockRecord>(locks), entries<CurLrcSnapshot>(snapshots))
+    const [storedLocks, storedLyrics] = await Promise.all([
+      idbGet('meta', 'locks'),
+      idbGet('meta', 'curlrcs'),
+    ])
+    take(entries<LockRecord>(storedLocks), entries<CurLrcSnapshot>(storedLyrics))
   } catch (error) {
     reading = null // the next write tries again
     throw error
@@ -222,21 +193,21 @@ const entries = <T>(stored: unknown) =>
   ) as [string, T][]
 
 /** Puts what was stored beneath what this page has already changed. */
-function take(locks: [string, LockRecord][], snapshots: [string, CurLrcSnapshot][]) {
+function take(records: [string, LockRecord][], storedLyrics: [string, CurLrcSnapshot][]) {
   const cut: string[] = []
-  for (const [key, record] of locks) {
-    const own = _plLocks.get(key)
+  for (const [key, record] of records) {
+    const own = locks.get(key)
     if (!Array.isArray(record.segments) || (own && (own.updatedAt ?? 0) >= (record.updatedAt ?? 0))) continue
     try {
       if (_plResolveOverlaps(record)) cut.push(key)
-      _plLocks.set(key, record)
+      locks.set(key, record)
     } catch {
       // A malformed one, as servers have sent them, must not cost the others.
     }
   }
-  for (const [key, snapshot] of snapshots) if (!_plCurLrcs.has(key)) _plCurLrcs.set(key, snapshot)
-  const without = [..._plCurLrcs.keys()].filter((key) => !_plLocks.get(key)?.segments.length)
-  for (const key of without) _plCurLrcs.delete(key)
+  for (const [key, snapshot] of storedLyrics) if (!snapshots.has(key)) snapshots.set(key, snapshot)
+  const without = [...snapshots.keys()].filter((key) => !locks.get(key)?.segments.length)
+  for (const key of without) snapshots.delete(key)
   if (cut.length) save('locks', cut)
   if (without.length) save('curlrcs', without)
 }

@@ -8,11 +8,10 @@ import { startStatus } from '../core/status/status'
 import { _plPlay } from '../playback/play'
 import { seekTo } from '../playback/position'
 import { setItems } from '../songs/list'
-import { currentSongSec } from './clock'
-import { _plManual, setManual } from './locks'
+import { _plManual, currentSongSec, setManual } from './clock'
 import { lyrics, setLyrics } from './lyric_state'
 import { cloudRecognize, cloudSearch } from './recognise'
-import { _match, setMatch } from './versions/versions'
+import { _match, setMatch } from './versions/match'
 
 const candidates = [
   { cid: '3', title: '别的', lrc: '[00:00]x' },

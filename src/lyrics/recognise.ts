@@ -21,10 +21,9 @@ import { currentItem, currentKey, type PlaylistItem } from '../songs/list'
 import { applyLyrics } from './apply'
 import { _plExtractClip, type ClipResult } from './clip/extract'
 import { captureRingWav } from './clip/microphone_clip'
-import { pageSec, songSec } from './clock'
+import { holdSearched, pageSec, setManual, songSec } from './clock'
 import { recogUI, setRecogBusy, setRecogIdle } from './controls/recog_state'
-import { holdSearched, setManual } from './locks'
-import { setMatch } from './versions/versions'
+import { setMatch } from './versions/match'
 
 // Recognises a song by 15 s of its sound, and finds lyrics by name, over HTTP. The clip comes from the playing song's
 // own file, else from the microphone.

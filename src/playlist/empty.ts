@@ -2,9 +2,9 @@ import { _plCloudRowMap } from '../online/cloud_rows'
 import { _plLikedKeys } from '../songs/favourites'
 import { _plItems } from '../songs/list'
 import { _plAddBtnClick } from './import/import'
-import { _plQueryRaw, _plSelMode, _plTab, setQuery, type Tab } from './list_state'
+import { _plQueryRaw, _plTab, setQuery, type Tab } from './list_state'
 import { listNotice, type NoticeAction } from './notice'
-import { _plRender } from './render'
+import { _plSelMode } from './selection'
 import { showTab } from './tabs/tabs'
 
 /** Neither this device nor any library that is known has a song. */
@@ -48,10 +48,7 @@ export function emptyNotice() {
       actions: [
         {
           text: '✕ 清空搜索',
-          run() {
-            setQuery('')
-            _plRender()
-          },
+          run: () => setQuery(''),
         },
         { text: '☁ 去云端曲库找', run: () => showTab('online') },
       ],

@@ -1,7 +1,7 @@
 import { hasRemote } from '../core/platform/platform'
 import { clamp } from '../core/text'
-import { _plCurKeys } from './list_state'
-import { listDrawn, listEl, listRows } from './render'
+import { _plCurKeys, listEl } from './list_state'
+import { listDrawn, listRows } from './render'
 import { tapRow } from './row_tap'
 
 // The list by keyboard: one Tab leads to the row that was used last, the arrows, Home and End to the others. Space

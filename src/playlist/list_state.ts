@@ -1,4 +1,5 @@
 import { event } from '../core/events'
+import { part } from '../core/markup'
 import { storedJson } from '../core/store'
 import { isRecord } from '../core/text'
 
@@ -6,6 +7,11 @@ import { isRecord } from '../core/text'
 
 export const TABS = ['all', 'recent', 'liked', 'online'] as const
 export type Tab = (typeof TABS)[number]
+
+export const listEl = () => part('#plList')
+
+/** The list must show something else: another tab, what a search finds, what is selected. */
+export const viewChanged = event('viewChanged')
 
 /** The tab that the list shows. A tap on a tab button changes it. */
 export let _plTab: Tab = 'all'
@@ -19,24 +25,13 @@ export let _plQuery = ''
 export function setQuery(text: string) {
   _plQueryRaw = text.trim()
   _plQuery = _plQueryRaw.toLowerCase()
+  viewChanged()
 }
 
 /** Keys of the songs in the list, in the order shown. */
 export let _plCurKeys: readonly string[] = []
 export function setCurKeys(keys: readonly string[]) {
   _plCurKeys = keys
-}
-
-/** Taps select songs instead of playing them. */
-export let _plSelMode = false
-export const _plSelected = new Set<string>()
-/** The mode, the selection, or the songs that it can reach are different. */
-export const selectionChanged = event('selectionChanged')
-/** Leaving the mode forgets the selection. */
-export function setSelMode(on: boolean) {
-  _plSelMode = on
-  if (!on) _plSelected.clear()
-  selectionChanged()
 }
 
 /** A row is in the user's hand: the list keeps still until it is dropped. */
@@ -46,11 +41,12 @@ export function setDragging(on: boolean) {
 }
 
 /** Keys in the order that the user gave a tab. Songs that came later follow those. */
-export const _plOrder: Partial<Record<Tab, string[]>> = {}
+const order: Partial<Record<Tab, readonly string[]>> = {}
+export const _plOrder: Readonly<typeof order> = order
 
 export function startListState() {
   const saved = storedJson<Record<string, unknown>>('zelvo_pl_order', {}, isRecord)
-  for (const tab of TABS) if (Array.isArray(saved[tab])) _plOrder[tab] = saved[tab].map(String)
+  for (const tab of TABS) if (Array.isArray(saved[tab])) order[tab] = saved[tab].map(String)
 }
 
 /** A tab's songs in the user's order, if there is one. */

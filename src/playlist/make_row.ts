@@ -5,8 +5,9 @@ import { _plNextMarkKey } from '../playback/transport'
 import { _plIsLiked } from '../songs/favourites'
 import { _plIdx, _plKey, currentItem } from '../songs/list'
 import { _dlCacheMap } from '../storage/download_state'
-import { _plSelected, _plSelMode, _plTab } from './list_state'
+import { _plTab } from './list_state'
 import { _plCover, _plSizeEl, _plTextBlock } from './row'
+import { _plSelected, _plSelMode } from './selection'
 import type { ViewRow } from './views'
 
 /** The song that carries the mark of the next one. */

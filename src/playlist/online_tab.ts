@@ -5,11 +5,11 @@ import { _plOnlineFetch, _plOnlineList, _plOnlinePrimeFromCache } from '../onlin
 import { _libById, _libConnectedList, _libIsOfficial, LIB_ACTIVE } from '../online/registry'
 import { cacheBar } from './cache_bar/cache_bar'
 import { _plSheetShowCode } from './library_sheet/library_sheet'
-import { _plQueryRaw, _plSelMode, _plSortByOrder } from './list_state'
+import { _plQueryRaw, _plSortByOrder } from './list_state'
 import { listNotice, type NoticeAction } from './notice'
 import { setPlayerPanel } from './panel/panel'
-import type { Page } from './render'
-import { cloudRow } from './views'
+import { _plSelMode } from './selection'
+import { cloudRow, type Page } from './views'
 
 const FOCUS_MS = 80
 

@@ -5,9 +5,10 @@ import { copyOf } from '../core/markup'
 import { clamp } from '../core/text'
 import { songLength, songTime } from '../playback/position'
 import { __zvDur } from '../storage/durations'
-import { _plSelMode, _plTab } from './list_state'
+import { _plTab, listEl } from './list_state'
 import { panelOpen, panelToggled } from './panel/panel'
-import { listDrawn, listEl } from './render'
+import { listDrawn } from './render'
+import { _plSelMode } from './selection'
 import { slideName, withFrame } from './slide_name'
 
 // What lives on the row of the song that plays: its tempo, the time that is left, and a title that slides when it is

@@ -6,10 +6,10 @@ import { listChanged } from '../songs/events'
 import { _plLikedKeys, _plRecentKeys } from '../songs/favourites'
 import { _plIdx, _plItems, setItems, setPlayMode } from '../songs/list'
 import { startListKeys } from './list_keys'
-import { _plCurKeys, _plSelected, _plSelMode, setSelMode } from './list_state'
+import { _plCurKeys, listEl } from './list_state'
 import { setPlayerPanel } from './panel/panel'
-import { listEl, startRender } from './render'
-import { _plSelAllToggle } from './selection'
+import { startRender } from './render'
+import { _plSelAllToggle, _plSelected, _plSelMode, setSelMode } from './selection'
 import { showTab, startTabs } from './tabs/tabs'
 
 const rows = () => [...document.querySelectorAll<HTMLElement>('.pl-item')]

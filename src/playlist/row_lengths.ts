@@ -1,7 +1,8 @@
 import type { PlaylistItem } from '../songs/list'
 import { __zvDur } from '../storage/durations'
 import { isWholeHere } from '../storage/hydrate'
-import { listDrawn, listEl, listRows } from './render'
+import { listEl } from './list_state'
+import { listDrawn, listRows } from './render'
 
 // Rows show a file's size until the song's length is known. It is measured for the rows that the user sees, once.
 

@@ -8,8 +8,7 @@ import { _plResume } from '../playback/resume'
 import { _plPlayOnline, _plSrcBlocked } from '../playback/sources/library'
 import { _plCaptureSrc } from '../playback/transport'
 import { _plIdx, _plItems } from '../songs/list'
-import { _plSelMode } from './list_state'
-import { _plToggleRowSel } from './selection'
+import { _plSelMode, _plToggleRowSel } from './selection'
 import type { ViewRow } from './views'
 
 /** What a tap on a row does, and Enter. */

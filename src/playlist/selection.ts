@@ -1,11 +1,24 @@
-import { _plCurKeys, _plSelected, selectionChanged, setSelMode } from './list_state'
-import { _plRender } from './render'
+import { event } from '../core/events'
+import { _plCurKeys, viewChanged } from './list_state'
+
+/** Taps select songs instead of playing them. */
+export let _plSelMode = false
+const selected = new Set<string>()
+export const _plSelected: ReadonlySet<string> = selected
+/** The mode, the selection, or the songs that it can reach are different. */
+export const selectionChanged = event('selectionChanged')
+/** Leaving the mode forgets the selection. */
+export function setSelMode(on: boolean) {
+  _plSelMode = on
+  if (!on) selected.clear()
+  selectionChanged()
+}
 
 /** Selects a row, or no longer. */
 export function _plToggleRowSel(el: HTMLElement) {
   const key = el.dataset.key ?? ''
-  const on = !_plSelected.delete(key)
-  if (on) _plSelected.add(key)
+  const on = !selected.delete(key)
+  if (on) selected.add(key)
   el.classList.toggle('picked', on)
   selectionChanged()
 }
@@ -15,14 +28,14 @@ export function _plSelAllToggle() {
   if (!_plCurKeys.length) return
   const all = _plCurKeys.every((key) => _plSelected.has(key))
   for (const key of _plCurKeys) {
-    if (all) _plSelected.delete(key)
-    else _plSelected.add(key)
+    if (all) selected.delete(key)
+    else selected.add(key)
   }
-  _plRender()
+  viewChanged()
   selectionChanged()
 }
 
 export function _plExitSelMode() {
   setSelMode(false)
-  _plRender()
+  viewChanged()
 }

@@ -1,8 +1,8 @@
 import { _rotRect } from '../core/page'
 import { songTime } from '../playback/position'
 import { _plKey, currentItem } from '../songs/list'
-import { _plCurKeys, _plTab } from './list_state'
-import { listEl, listRows } from './render'
+import { _plCurKeys, _plTab, listEl } from './list_state'
+import { listRows } from './render'
 
 const FLASH_MS = 1250
 const SEEN_PX = 2

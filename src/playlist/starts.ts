@@ -9,6 +9,7 @@ import { startPanel } from './panel/panel'
 import { startPlayingRow } from './playing_row'
 import { startRender } from './render'
 import { startRowLengths } from './row_lengths'
+import { _plSwipeInit } from './tabs/pager'
 import { startTabs } from './tabs/tabs'
 import { startViews } from './views'
 import { startVolumeBar } from './volume_bar/volume_bar'
@@ -22,6 +23,7 @@ export const playlistStarts = {
   startRowLengths,
   startListKeys,
   startTabs,
+  _plSwipeInit,
   startPanel,
   startBall,
   startMiniBar,

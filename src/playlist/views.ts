@@ -15,6 +15,13 @@ export type ViewRow =
   { it: PlaylistItem; idx: number; cloud?: false } | { it: OnlineItem; idx: -1; cloud: true }
 export const cloudRow = (it: OnlineItem): ViewRow => ({ it, idx: -1, cloud: true })
 
+/** What a tab shows: its rows, or a notice in their place, and above them what belongs to the tab. */
+export interface Page {
+  head?: HTMLElement
+  rows: readonly ViewRow[]
+  notice?: HTMLElement
+}
+
 const TOP = 100
 
 function topKeys() {

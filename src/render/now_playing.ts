@@ -1,6 +1,7 @@
 import { features } from '../audio/features'
 import { setText } from '../core/controls'
-import { _plCurLocks, _plManual, covers } from '../lyrics/locks'
+import { _plManual } from '../lyrics/clock'
+import { _plCurLocks, covers } from '../lyrics/locks'
 import { lyrics } from '../lyrics/lyric_state'
 import { songTime } from '../playback/position'
 

@@ -3,9 +3,9 @@ import { startElement } from '../audio/element'
 import { features } from '../audio/features'
 import { setSpectrumOn } from '../audio/spectrum_mode'
 import { stars, startLayout } from '../core/layout/layout'
-import { _plLocks, type LockSegment } from '../lyrics/locks'
-import { setLyrics } from '../lyrics/lyric_state'
-import { _SKIN_DEFAULT, _skinCfg } from '../skins/skin_config'
+import { _plLocks, type LockRecord } from '../lyrics/locks'
+import { type LockSegment, setLyrics } from '../lyrics/lyric_state'
+import { _SKIN_DEFAULT, _skinCfg, _skinSave } from '../skins/skin_config'
 import { _plKey, setItems } from '../songs/list'
 import { _SPEC_DEFAULT, _specCfg } from '../spectrum/config'
 import { _camBeatUpdate, _camZ } from './beat_camera'
@@ -14,6 +14,8 @@ import { loop, startLoop } from './loop'
 import { paintNowPlaying } from './now_playing'
 import { hueBase, hueSpan } from './palette'
 import { BG_STARS, drawWarpSky, initStars, STARS, startStars } from './stars'
+
+const locks = _plLocks as Map<string, LockRecord>
 
 let clock = 1000
 beforeEach(() => {
@@ -101,7 +103,7 @@ test('the sky begins the same each time, and keeps its stars while they fly', ()
 })
 
 test('stars that stand still are dots', () => {
-  _skinCfg.meteorSpeed = 0
+  _skinSave({ meteorSpeed: 0 })
   ctx.clearRect(0, 0, ctx.canvas.width, ctx.canvas.height)
   drawWarpSky(1 / 60)
   const { data } = ctx.getImageData(0, 0, ctx.canvas.width, ctx.canvas.height)
@@ -109,7 +111,7 @@ test('stars that stand still are dots', () => {
 })
 
 test('the camera jumps closer at a beat, and rests when switched off', () => {
-  _skinCfg.camBeat = true
+  _skinSave({ camBeat: true })
   Object.assign(features, { bass: 0, mid: 0, gate: 0 })
   for (let i = 0; i < 300; i++) _camBeatUpdate(1 / 60)
   expect(_camZ).toBeCloseTo(1.0264, 3)
@@ -117,7 +119,7 @@ test('the camera jumps closer at a beat, and rests when switched off', () => {
   for (let i = 0; i < 20; i++) _camBeatUpdate(1 / 60)
   expect(_camZ).toBeGreaterThan(1.05)
   expect(_camZ).toBeLessThanOrEqual(1.06)
-  _skinCfg.camBeat = false
+  _skinSave({ camBeat: false })
   _camBeatUpdate(1 / 60)
   expect(_camZ).toBe(1)
 })
@@ -126,7 +128,7 @@ test('the pill names the lyric that plays, and none between locked parts', async
   const song = { name: '海阔天空.mp3', size: 3 }
   const pill = document.getElementById('nowPlaying') as HTMLElement
   const lockedFrom = (start: number) => {
-    _plLocks.set(_plKey(song), { segments: [{ start, end: start + 60 } as LockSegment] })
+    locks.set(_plKey(song), { segments: [{ start, end: start + 60 } as LockSegment] })
     paintNowPlaying()
   }
   features.source = 'player'
@@ -137,7 +139,7 @@ test('the pill names the lyric that plays, and none between locked parts', async
   expect(pill.textContent?.trim()).toBe('海阔天空')
   lockedFrom(10)
   expect(pill.classList).not.toContain('show')
-  _plLocks.clear()
+  locks.clear()
   paintNowPlaying()
   expect(pill.classList).toContain('show')
   setLyrics({ title: '', lines: [] })

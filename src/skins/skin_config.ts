@@ -49,9 +49,13 @@ export const _SKIN_DEFAULT: Readonly<SkinConfig> = {
 export const _SKIN_META_HIDE: ReadonlySet<string> = new Set(['meteorFollow', 'react'])
 
 /** The record in force. Packs and presets replace it: read it anew at every use. */
-export let _skinCfg: SkinConfig = { ..._SKIN_DEFAULT }
+export let _skinCfg: Readonly<SkinConfig> = { ..._SKIN_DEFAULT }
 
-export const _skinSave = () => void storeJson(KEY, _skinCfg)
+/** Changes some of its values and stores them all. */
+export function _skinSave(change: Partial<SkinConfig> = {}) {
+  _skinCfg = { ..._skinCfg, ...change }
+  storeJson(KEY, _skinCfg)
+}
 
 export function startSkinConfig() {
   _skinCfg = { ..._SKIN_DEFAULT, ...storedJson<Partial<SkinConfig>>(KEY, {}, isRecord) }
@@ -66,9 +70,10 @@ function takeOldSpeed() {
   if (_skinCfg.meteorSpeed !== _SKIN_DEFAULT.meteorSpeed) return
   const { starSpeed, bpmFollow } = storedJson<Record<string, unknown>>('zv_speccfg', {}, isRecord)
   if (typeof starSpeed !== 'number' && typeof bpmFollow !== 'number') return
-  if (typeof starSpeed === 'number') _skinCfg.meteorSpeed = starSpeed
-  if (typeof bpmFollow === 'number') _skinCfg.meteorFollow = bpmFollow
-  _skinSave()
+  _skinSave({
+    ...(typeof starSpeed === 'number' && { meteorSpeed: starSpeed }),
+    ...(typeof bpmFollow === 'number' && { meteorFollow: bpmFollow }),
+  })
 }
 
 /** A value as it may leave this device: a picture stored here means nothing elsewhere. */

@@ -18,8 +18,7 @@ test("the stars' old speed is taken over once, not again when the user sets the 
   keep('zv_speccfg', { starSpeed: 0.5, bpmFollow: 0.9 })
   startSkinConfig()
   expect(_skinCfg).toMatchObject({ meteorSpeed: 0.5, meteorFollow: 0.9 })
-  _skinCfg.meteorSpeed = 0.18
-  _skinSave()
+  _skinSave({ meteorSpeed: 0.18 })
   startSkinConfig()
   expect(_skinCfg.meteorSpeed).toBe(0.18)
 })

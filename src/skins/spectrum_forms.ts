@@ -22,23 +22,32 @@ declare module '../core/hooks' {
   }
 }
 
-export const _SPEC_MOD_FORMS_BUILTIN: readonly SpectrumForm[] = [
-  { v: 'mirror', label: '镜像波形' },
-  { v: 'bars', label: 'LED 频谱' },
-  { v: 'ring', label: '径向频谱' },
-  { v: 'neon-ring', label: '霓虹光环' },
-  { v: '3d-bars', label: '3D 环塔' },
-  { v: 'tunnel', label: '时空隧道' },
-  { v: 'sphere', label: '声波球体' },
-  { v: 'particles', label: '星尘粒子' },
-  { v: 'scope', label: '胶囊律动' },
-  { v: 'liquid', label: '液态音浪' },
-  { v: 'aurora', label: '极光光束' },
-  { v: 'oil', label: '油彩流体' },
-  { v: 'cover-particles', label: '封面粒子' },
-]
-/** The shapes that this program draws itself. Everything else is a scene. */
-export const _WAVE_CANVAS_SHAPES: ReadonlySet<string> = new Set(_SPEC_MOD_FORMS_BUILTIN.map(({ v }) => v))
+/** The styles of the wave that this program draws itself, and their names. Each has its painter in `render/shapes` and its
+ *  card in `wave_styles`: the program does not compile without them. */
+const WAVE_STYLES = {
+  mirror: '镜像波形',
+  bars: 'LED 频谱',
+  ring: '径向频谱',
+  'neon-ring': '霓虹光环',
+  '3d-bars': '3D 环塔',
+  tunnel: '时空隧道',
+  sphere: '声波球体',
+  particles: '星尘粒子',
+  scope: '胶囊律动',
+  liquid: '液态音浪',
+  aurora: '极光光束',
+  oil: '油彩流体',
+  'cover-particles': '封面粒子',
+}
+export type WaveStyle = keyof typeof WAVE_STYLES
+
+export const _SPEC_MOD_FORMS_BUILTIN = (Object.keys(WAVE_STYLES) as WaveStyle[]).map((v) => ({
+  v,
+  label: WAVE_STYLES[v],
+}))
+const _WAVE_CANVAS_SHAPES: ReadonlySet<string> = new Set(Object.keys(WAVE_STYLES))
+/** Everything else is a scene. */
+export const isWaveStyle = (shape: string): shape is WaveStyle => _WAVE_CANVAS_SHAPES.has(shape)
 
 export function _specFormsCurrent(): readonly SpectrumForm[] {
   const own = hooks.packForms?.()
@@ -46,8 +55,7 @@ export function _specFormsCurrent(): readonly SpectrumForm[] {
 }
 const formOf = (v: string) => _specFormsCurrent().find((form) => form?.v === v)
 
-export const _specModFormLabel = (v: string) =>
-  _SPEC_MOD_FORMS_BUILTIN.find((form) => form.v === v)?.label ?? v
+export const _specModFormLabel = (v: string) => (isWaveStyle(v) ? WAVE_STYLES[v] : v)
 
 /** The form that the record shows now. */
 export function _specModCurrentForm(): SpectrumForm {
@@ -57,7 +65,7 @@ export function _specModCurrentForm(): SpectrumForm {
 }
 
 export function _specFormApply(v: string) {
-  if (_WAVE_CANVAS_SHAPES.has(v)) return choose(v)
+  if (isWaveStyle(v)) return choose(v)
   const scene = formOf(v)?.viz
   if (Array.isArray(scene?.layers)) choose('custom', v, scene)
   else choose('custom')

@@ -1,12 +1,14 @@
 import { beforeEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
+import type { LyricCandidate } from '../../../protocol/recognition'
 import { startElement } from '../../audio/element'
 import { setSource } from '../../audio/features'
 import { startStatus } from '../../core/status/status'
 import { setItems } from '../../songs/list'
-import { setManual } from '../locks'
+import { setManual } from '../clock'
 import { lyrics, setLyrics } from '../lyric_state'
-import { type LyricCandidate, setMatch, startVersions } from './versions'
+import { setMatch } from './match'
+import { startVersions } from './versions'
 
 const version = (cid: string, more: Partial<LyricCandidate> = {}): LyricCandidate => ({
   cid,

@@ -7,41 +7,15 @@ import { songChanging } from '../../songs/events'
 import { _plKey, currentItem } from '../../songs/list'
 import { __zvDur } from '../../storage/durations'
 import { applyLyrics } from '../apply'
-import { currentSongSec } from '../clock'
+import { _plLockActive, _plManual, currentSongSec, holdSearched, manualNow, setManual } from '../clock'
 import { hasLink, lyricChoice, sendToLink } from '../link'
-import { _plPlayLock, _plPlaySearch } from '../lock_monitor'
-import {
-  _plLockActive,
-  _plLocks,
-  dropSnapshot,
-  type LockSegment,
-  manualNow,
-  markUpdated,
-  setManual,
-} from '../locks'
-import { lyrics, setLyrics } from '../lyric_state'
+import { _plPlayLock, locksWatched, PLAYED_OUT } from '../lock_monitor'
+import { forgetLyric } from '../locks'
+import { type LockSegment, lyrics, setLyrics } from '../lyric_state'
 import { cloudSearch } from '../recognise'
+import { _match, matchChanged, setMatch } from './match'
 
-export type { LyricCandidate }
-
-/** The lyrics that were found for a song, to choose from. */
-export interface LyricMatch {
-  /** The desktop program's name for the list; empty when it came over HTTP. */
-  token: string
-  cands: LyricCandidate[]
-  /** The version picked last, at first the recommended one. */
-  selCid: string | null
-  songTitle: string
-  songArtist: string
-}
-const none = (): LyricMatch => ({ token: '', cands: [], selCid: null, songTitle: '', songArtist: '' })
-export let _match = none()
-
-export function setMatch(match: LyricMatch) {
-  _match = match
-  part('#matchVersionBtn').hidden = !match.cands.length
-  renderVersionSelect()
-}
+// The list of the lyrics that were found for a song, and of the lock that is on screen.
 
 const LOCK = 'lock'
 /** A longer name is cut, in characters. */
@@ -70,9 +44,10 @@ function _vselectSig() {
 let _vselSigLast = ''
 
 /** Draws the list anew when it would show something else. */
-export const versionsTick = () => void (_vselectSig() !== _vselSigLast && renderVersionSelect())
+const versionsTick = () => void (_vselectSig() !== _vselSigLast && renderVersionSelect())
 
-export function renderVersionSelect() {
+function renderVersionSelect() {
+  part('#matchVersionBtn').hidden = !_match.cands.length
   const list = part('#versionDropdown')
   const focused =
     list.contains(document.activeElement) && (document.activeElement as HTMLElement).dataset.value
@@ -132,8 +107,17 @@ function _vsPick(value: string) {
   else setStatus('⚠ 该版本不可用')
 }
 
+/** Goes on with another version of the lyric. */
+export function _plPlaySearch(candidate: LyricCandidate) {
+  const before = _plManual
+  holdSearched(String(candidate.cid))
+  // What went wrong has been said.
+  if (pickVersion(candidate.cid)) setStatus(`🎵 已切换播放：${candidate.title || '该版本'}${PLAYED_OUT}`)
+  else setManual(before)
+}
+
 /** Puts a version on screen, at the place where the old one stands. False when that failed, which it says. */
-export function pickVersion(cid: string | number): boolean {
+function pickVersion(cid: string | number): boolean {
   const candidate = candidateOf(cid)
   const { token } = _match
   const isHere = !token && !!candidate?.lrc
@@ -146,8 +130,7 @@ export function pickVersion(cid: string | number): boolean {
     setStatus('⚠ 未连上音频服务')
     return false
   }
-  _match.selCid = String(cid)
-  renderVersionSelect()
+  setMatch({ ..._match, selCid: String(cid) })
   if (isHere) {
     const { source, title, artist, lrc } = candidate
     applyLyrics({ source, title, artist, lrc, audio_offset_sec: currentSongSec() })
@@ -175,13 +158,9 @@ function _plClearLrc() {
   setManual(null)
   setLyrics({ lines: [], title: '', artist: '', source: 'cleared' })
   if (item) {
-    const key = _plKey(item)
-    dropSnapshot(key)
-    // A record that was saved here stays as an empty one, newer than what other devices may still have.
-    const record = _plLocks.get(key)
-    if (record && !record.segments.length && record.updatedAt) markUpdated(record)
+    forgetLyric(_plKey(item))
   }
-  setMatch(none())
+  setMatch()
   close()
   setStatus('已清除该歌曲的识别歌词（锁定的歌词篇不受影响）')
 }
@@ -243,5 +222,7 @@ export function startVersions() {
       songArtist: artist,
     }),
   )
-  songChanging.on(() => setMatch(none()))
+  songChanging.on(() => setMatch())
+  matchChanged.on(renderVersionSelect)
+  locksWatched.on(versionsTick)
 }

@@ -9,8 +9,7 @@ import { _plToggleLike } from '../../songs/favourites'
 import { _plLibReady } from '../../storage/library_ready'
 import { libraryEmpty } from '../empty'
 import { _plAddBtnClick } from '../import/import'
-import { _plSelMode, setSelMode } from '../list_state'
-import { _plRender } from '../render'
+import { _plSelMode, setSelMode } from '../selection'
 import { guardTouch } from './touch_guard'
 
 /** The sinking animation, and a little more for when its end is late. */
@@ -39,8 +38,7 @@ export function setPlayerPanel(open: boolean, quiet = false) {
 
   panelToggled(open)
   document.dispatchEvent(new CustomEvent('zv:panel', { detail: { open } }))
-  if (open) _plRender()
-  else {
+  if (!open) {
     if (_plSelMode) setSelMode(false)
     // Its invisible controls leave the keyboard's way; the ball opens it again.
     if (el.contains(document.activeElement))

@@ -4,6 +4,7 @@ import { setItems } from '../../songs/list'
 import { _plTab, setDragging } from '../list_state'
 import { setPlayerPanel } from '../panel/panel'
 import { startRender } from '../render'
+import { _plSwipeInit } from './pager'
 import { showTab, startTabs } from './tabs'
 
 Object.defineProperty(navigator, 'maxTouchPoints', { value: 1 })
@@ -24,6 +25,7 @@ function swipe(el: Element, path: readonly (readonly [number, number])[]) {
 beforeEach(() => {
   startRender()
   startTabs()
+  _plSwipeInit()
   setItems([{ name: 'song', size: 1 }], -1)
   showTab('all')
   setPlayerPanel(true)

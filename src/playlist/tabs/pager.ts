@@ -1,8 +1,8 @@
 import { happenedIn } from '../../core/layers'
 import { _rotXY } from '../../core/page'
-import { _plDragging } from '../list_state'
+import { _plDragging, listEl } from '../list_state'
 import { panelOpen, playerPanelEl } from '../panel/panel'
-import { drawTab, listEl } from '../render'
+import { drawTab } from '../render'
 import { _plTabCycle, neighbourTab, showTab } from './tabs'
 
 // Swipes across the panel turn to the next tab. Under a finger the pages move with it:

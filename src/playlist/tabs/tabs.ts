@@ -1,9 +1,8 @@
 import { hasRemote } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { _plOnlineFetch } from '../../online/online_list'
-import { _plSelMode, _plTab, setSelMode, setTab, TABS, type Tab } from '../list_state'
-import { _plRender, listEl } from '../render'
-import { _plSwipeInit } from './pager'
+import { _plTab, listEl, setTab, TABS, type Tab, viewChanged } from '../list_state'
+import { _plSelMode, setSelMode } from '../selection'
 
 const DOUBLE_TAP_MS = 360
 const NAMES: Record<Tab, string> = {
@@ -28,7 +27,7 @@ export function showTab(tab: Tab) {
     button.setAttribute('aria-selected', String(on))
     button.tabIndex = on ? 0 : -1
   }
-  _plRender()
+  viewChanged()
   if (tab === 'online') void _plOnlineFetch()
 }
 
@@ -67,5 +66,4 @@ export function startTabs() {
         ?.focus()
     }
   }
-  _plSwipeInit()
 }

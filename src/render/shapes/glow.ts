@@ -2,6 +2,7 @@ import { features } from '../../audio/features'
 import { _spectrumOn } from '../../audio/spectrum_mode'
 import { glow } from '../../core/layout/layout'
 import { _LITE_GFX } from '../../core/platform/platform'
+import type { WaveStyle } from '../../skins/spectrum_forms'
 import { _specCfg } from '../../spectrum/config'
 import { ctx, DPR, drawOn, H, t, W } from '../frame'
 import { drawShape } from './shapes'
@@ -16,7 +17,7 @@ const SCALE = 0.5
  *  less 16 % are rounded to 3 again. */
 const FADE = 'rgba(0,0,0,0.17)'
 /** Shapes that are nothing but soft light: a glow on top would burn them out. */
-const SOFT: ReadonlySet<string> = new Set(['aurora', 'oil', 'cover-particles'])
+const SOFT: ReadonlySet<string> = new Set<WaveStyle>(['aurora', 'oil', 'cover-particles'])
 /** Frames of silence after which nothing is left of it. */
 const FADED = 45
 

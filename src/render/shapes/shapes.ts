@@ -1,5 +1,6 @@
 import { _spectrumOn } from '../../audio/spectrum_mode'
 import { hooks } from '../../core/hooks'
+import { isWaveStyle, type WaveStyle } from '../../skins/spectrum_forms'
 import { _specCfg } from '../../spectrum/config'
 import { ctx } from '../frame'
 import { _fxDrawFrame } from '../gl_wave/gl_wave'
@@ -25,21 +26,21 @@ declare module '../../core/hooks' {
   }
 }
 
-const SHAPES = new Map<string, (wave: Wave) => void>([
-  ['mirror', drawMirror],
-  ['bars', drawBars],
-  ['ring', drawRing],
-  ['neon-ring', drawNeonRing],
-  ['3d-bars', draw3dTower],
-  ['tunnel', drawTunnel],
-  ['sphere', drawSphere],
-  ['particles', drawParticles],
-  ['scope', drawScope],
-  ['liquid', drawLiquid],
-  ['aurora', drawAurora],
-  ['oil', drawOil],
-  ['cover-particles', drawCoverParticles],
-])
+const SHAPES: Record<WaveStyle, (wave: Wave) => void> = {
+  mirror: drawMirror,
+  bars: drawBars,
+  ring: drawRing,
+  'neon-ring': drawNeonRing,
+  '3d-bars': draw3dTower,
+  tunnel: drawTunnel,
+  sphere: drawSphere,
+  particles: drawParticles,
+  scope: drawScope,
+  liquid: drawLiquid,
+  aurora: drawAurora,
+  oil: drawOil,
+  'cover-particles': drawCoverParticles,
+}
 
 /** The only way to a shape: draws the chosen one on the current surface, in that surface's size. */
 export function drawShape() {
@@ -47,6 +48,6 @@ export function drawShape() {
   if (_specCfg.shape === 'custom' && hooks.drawCustom) return hooks.drawCustom()
   if (!_spectrumOn) return
   ctx.shadowBlur = 0
-  const draw = SHAPES.get(_specCfg.shape) ?? drawMirror
+  const draw = isWaveStyle(_specCfg.shape) ? SHAPES[_specCfg.shape] : drawMirror
   draw(currentWave())
 }

@@ -7,10 +7,15 @@ import { hasRemote } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { shapeChanged } from '../../spectrum/config'
 import { _plToggleSpectrum } from '../../spectrum/switch'
-import { _SPEC_MOD_FORMS_BUILTIN, _specFormApply, _specModCurrentForm } from '../spectrum_forms'
+import {
+  _SPEC_MOD_FORMS_BUILTIN,
+  _specFormApply,
+  _specModCurrentForm,
+  type WaveStyle,
+} from '../spectrum_forms'
 
 /** What each of the program's own shapes looks like, in a few words and as the line of an icon. */
-const LOOKS: Record<string, readonly [about: string, icon: string]> = {
+const LOOKS: Record<WaveStyle, readonly [about: string, icon: string]> = {
   mirror: [
     '三条彩色波形，最经典的播放形态',
     'M2 12c3-9 5-9 7.5 0s4 7 6 0 4-5 6.5 0M2 12c3 9 5 9 7.5 0s4-7 6 0 4 5 6.5 0',
@@ -80,9 +85,9 @@ export function _renderWaveStyleGrid() {
 }
 const cards = () => [...part('#waveStyles').children] as HTMLElement[]
 
-function makeCard(v: string, label: string) {
+function makeCard(v: WaveStyle, label: string) {
   const card = copyOf('waveStyleCard')
-  const [about, icon] = LOOKS[v] ?? ['', '']
+  const [about, icon] = LOOKS[v]
   card.dataset.v = v
   card.title = `${label} · ${about}`
   part('.wv-n', card).textContent = label

@@ -1,6 +1,7 @@
 import type { OnlineItem as Item } from '../../protocol/library'
 import { LISTS, store, storedJson, storeJson } from '../core/store'
 import { isRecord } from '../core/text'
+import { _plKey } from '../songs/key'
 
 /** A song in a library's list. */
 export interface OnlineItem extends Item {
@@ -15,7 +16,9 @@ export const _plOnlineMap = (items: readonly unknown[], lib: string): OnlineItem
   items.filter(isRecord).flatMap((item) => {
     const name = String(item.name ?? '')
     const size = Number(item.size) || 0
-    return name ? { ...item, id: String(item.id ?? ''), name, size, fkey: `${name}|${size}`, _lib: lib } : []
+    return name
+      ? { ...item, id: String(item.id ?? ''), name, size, fkey: _plKey({ name, size }), _lib: lib }
+      : []
   })
 
 // The last list of each library, as it came.

@@ -13,11 +13,12 @@ const { setItems, setManualPause } = await import('../songs/list')
 const { _plCloseAudioCtx } = await import('../audio/context')
 const chain = await import('../audio/chain')
 const { _plEnsureRealtime, startLink } = await import('../audio/link')
-const background = await import('./background')
+const { startBackground } = await import('./background')
+const background = await import('./interrupted')
 const { setSpecSrc, setSpectrumOn } = await import('../audio/spectrum_mode')
 
 startLink()
-background.startBackground()
+startBackground()
 const url = URL.createObjectURL(tone('A', 30))
 
 beforeEach(async () => {

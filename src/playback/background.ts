@@ -9,6 +9,7 @@ import { _isAndroid, _isIOS } from '../core/platform/platform'
 import { _runLog, _runLogMirror } from '../core/runlog/runlog'
 import { setStatus } from '../core/status/status'
 import { _plManualPause } from '../songs/list'
+import { _rtBgPending, setRtBgPending } from './interrupted'
 import { _plResume } from './resume'
 import { _zvSoundGuard } from './sound_guard'
 
@@ -57,13 +58,8 @@ let stay: Stay | null = null
 
 /** Source "rt", hidden: the song was playing. */
 let wasPlaying = false
-/** The song is to go on with the user's next touch. */
-export let _rtBgPending = false
 /** When a touch last resumed the song, ms: the click of the same tap must not pause it again. */
 export let _rtBgResumeAt = 0
-export function setRtBgPending(pending: boolean) {
-  _rtBgPending = pending
-}
 
 const playing = () => {
   const el = _plAudioEl()
@@ -112,7 +108,7 @@ function showRealtime() {
     if (document.hidden) wasPlaying = true
     else if (!paused) setStatus('⚡ 实时频谱已续上')
     else if (!ended && !_plManualPause) {
-      _rtBgPending = true
+      setRtBgPending(true)
       setStatus('🔇 实时分析仅前台播放（iOS 限制）；如需后台听歌请切「频谱解码」')
     }
   }, 600)
@@ -124,7 +120,7 @@ export function _rtBgGesture() {
   if (_rtBgPending) {
     _rtBgResumeAt = Date.now()
     _plResume()
-    _rtBgPending = false
+    setRtBgPending(false)
   } else if (_spectrumOn && !_rt) _plEnsureRealtime()
 }
 

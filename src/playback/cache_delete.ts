@@ -1,7 +1,6 @@
 import { _idb, idbDelete, openDatabase } from '../core/db/db'
 import { _zvDialog } from '../core/dialog/dialog'
 import { setStatus } from '../core/status/status'
-import { storedJson, storeJson } from '../core/store'
 import { _plBytes } from '../core/text'
 import { _plOnlineList } from '../online/online_list'
 import { copyDeleted, listChanged } from '../songs/events'
@@ -14,11 +13,10 @@ import { saveLibrary } from '../storage/library_record'
 import { _opfList, _opfRemove } from '../storage/private_store'
 import { isCurrent, releaseUrl, whenLeft } from '../storage/when_left'
 import { endDownload } from './download_cache'
+import { deleteLater, keepCopy, toDelete } from './kept_copies'
 
 // Frees the room of downloaded songs. Their rows, likes, recent plays, lyrics and counts stay, and so does the song in
 // its library.
-
-const PENDING = 'zv_cache_drop'
 
 const rowOf = (key: string) => _plOnlineList.find(({ fkey }) => fkey === key)
 const entryOf = (key: string) => _plItems.find((item) => _plKey(item) === key)
@@ -91,7 +89,7 @@ async function deleteCopy(key: string) {
   endDownload(key)
   if (isCurrent(key)) {
     // The player reads from it. Should the page close first, the next start does it.
-    storeJson(PENDING, [...pending(), key])
+    deleteLater(key)
     _dlCacheMap.delete(key)
     _opfList.delete(key)
     whenLeft(key, () => {
@@ -111,19 +109,6 @@ async function deleteCopy(key: string) {
   // The user's own import of the same song now streams from the library.
   const [item, row] = [entryOf(key), rowOf(key)]
   if (item && row && !item.oid) Object.assign(item, { oid: row.id, lib: row._lib })
-}
-
-const pending = () => storedJson<string[]>(PENDING, [], Array.isArray)
-
-/** Takes back a deletion that waits for the song to end; false when none does. */
-export function keepCopy(key: string): boolean {
-  const keys = pending()
-  if (!keys.includes(key)) return false
-  storeJson(
-    PENDING,
-    keys.filter((other) => other !== key),
-  )
-  return true
 }
 
 async function deleteBytes(key: string) {
@@ -152,7 +137,7 @@ function empty(key: string) {
 
 /** Deletes what was playing when its deletion was asked for and the page closed. Before anything looks for songs. */
 export async function finishDeletions() {
-  const keys = pending()
+  const keys = toDelete()
   if (!keys.length) return
   if (!_idb) await openDatabase()
   for (const key of keys) {

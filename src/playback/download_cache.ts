@@ -2,6 +2,7 @@ import { _idb, idbDelete, idbGet, idbKeys, idbPut } from '../core/db/db'
 import { setStatus } from '../core/status/status'
 import { _libById } from '../online/registry'
 import { listChanged } from '../songs/events'
+import { _plKey } from '../songs/key'
 import { isFullLocal } from '../storage/big_store'
 import { _dlMetaKey, _dlSegKey, _PL_SEG, chunkLength, type DlMeta, segRun } from '../storage/chunks'
 import { _dlBytes, _dlCacheMap, _dlProg, _plCaching, _plDlFail, _plDlRetry } from '../storage/download_state'
@@ -15,8 +16,8 @@ import {
   _opfWriteAll,
   opfFile,
 } from '../storage/private_store'
-import { keepCopy } from './cache_delete'
-import { dropBehind, dropDownload, giveBeginning, giveSong } from './download_result'
+import { dropBehind, dropDownload, giveBeginning, giveSong, type Song } from './download_result'
+import { keepCopy } from './kept_copies'
 import { _plDlShouldYield } from './sources/part'
 
 // Copies songs of libraries to this device, in chunks, so that a download that breaks off goes on where it was.
@@ -50,12 +51,7 @@ export interface Downloadable {
   _lib?: string
 }
 
-export interface Download {
-  key: string
-  name: string
-  size: number
-  oid: string
-  lib?: string
+interface Download extends Song {
   url: string
   isRow: boolean
   /** The user asked for it. */
@@ -83,7 +79,7 @@ export const tooBigToJoin = (bytes: number) => bytes > _PL_BIG_LIMIT && isPhone(
 /** Copies a song from its address to this device. Every outcome is told in the status line. */
 export async function _plCloudCache(it: Downloadable, url: string, manual = false) {
   const { name, size = 0, fkey, oid = it.id ?? '', lib = it._lib } = it
-  const key = fkey ?? `${name}|${size}`
+  const key = fkey ?? _plKey({ name, size })
   if (_plCaching.has(key)) return
   // A retry that still waits gives way.
   downloads.get(key)?.end.abort()
@@ -352,7 +348,7 @@ async function endsEarly(d: Download, done: number) {
 async function keepBeginning(d: Download, bytes: number, renew: boolean) {
   d.end.signal.throwIfAborted()
   _dlCacheMap.set(d.key, { status: 'partial', bytes, size: d.size })
-  if (!tooBigToJoin(d.size)) await giveBeginning(d, renew)
+  if (!tooBigToJoin(d.size)) await giveBeginning(d, d.end.signal, renew)
   void saveLibrary().catch(() => {})
   listChanged()
 }

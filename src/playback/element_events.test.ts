@@ -14,9 +14,9 @@ import { _zvSkipBadSet, startAutoSkip } from './auto_skip'
 import { startElementEvents } from './element_events'
 import { startErrors } from './errors'
 import { startFailing } from './failing'
+import { setLeftAt } from './interrupted'
 import { _plPlay } from './play'
 import { songTime } from './position'
-import { setLeftAt } from './resume'
 
 const song = (name: string, file: File): PlaylistItem => ({ name, file, url: URL.createObjectURL(file) })
 const broken = () => song('broken', new File(['not a song'], 'x.mp3'))

@@ -20,12 +20,11 @@ import {
 } from '../songs/list'
 import { _bcWant } from '../storage/big_files'
 import { __zvDurPut } from '../storage/durations'
+import { _plSyncPlayUi, currentSource, give } from './player'
 import { seekTo, songLength } from './position'
-import { _plCheckBgMode, _plResumeClear, _plResumeDelayed, _plSyncPlayUi } from './resume'
+import { _plCheckBgMode, _plResumeClear, _plResumeDelayed } from './resume'
 import { _zvPosForget } from './resume_positions'
 import { _zvSoundGuard } from './sound_guard'
-import { _plPartialAutoUpgrade, partialGoesOn } from './sources/part'
-import { _plBigAdvance, _plBigPieceLeft } from './sources/pieces'
 import { _zvCountTick } from './statistics'
 import { _plNext } from './transport'
 
@@ -51,8 +50,6 @@ export function startElementEvents() {
   onPlayer('loadedmetadata', learnLength)
   onPlayer('timeupdate', progress)
   onPlayer('ended', () => songEnds(true))
-  onPlayer('waiting', _plPartialAutoUpgrade)
-  onPlayer('stalled', _plPartialAutoUpgrade)
   onPlayer('seeked', () => {
     // Back from the end: it will come again.
     if (!atTail()) wentOn = tail = false
@@ -104,8 +101,6 @@ function learnLength() {
 
 /** Seconds before its end at which a source counts as over: some systems send no "ended" while the page is hidden. */
 const TAIL_S = 0.3
-/** A piece is left a little earlier still, so that the next one is there in time. */
-const PIECE_TAIL_S = 0.4
 const REPEAT_MS = 900
 /** The loaded source was already over by its time; the next song was already asked for. */
 let tail = false
@@ -117,19 +112,25 @@ const atTail = () => leftOf(playerAudio) <= TAIL_S
 
 function progress(el: HTMLAudioElement) {
   if (el.paused) return
-  if (Math.trunc(el.currentTime) % 5 === 0 && el.currentTime > 0 && _plPartialAutoUpgrade()) return
-  if (Math.min(leftOf(el), _plBigPieceLeft()) <= PIECE_TAIL_S && _plBigAdvance()) return
+  if (currentSource()?.isOver?.(leftOf(el)) && songGoesOn()) return
   if (!tail && atTail() && hooks.loopStart?.() == null) {
     tail = true
     songEnds(false)
   }
 }
 
+/** The player gets what follows in the same song; false at its end. */
+function songGoesOn() {
+  const source = currentSource()
+  const at = source?.next?.() ?? null
+  return !!source && at !== null && give(source, at)
+}
+
 /** The loaded source is over. It may have been only a part of the song. */
 function songEnds(ended: boolean) {
   const loop = hooks.loopStart?.()
   if (loop != null) return again(loop)
-  if (partialGoesOn() || _plBigAdvance()) return
+  if (songGoesOn()) return
   const item = currentItem()
   if (item) _zvPosForget(item)
   if (hooks.sleepEndsHere?.()) return

@@ -1,19 +1,17 @@
-import { loadSource, onPlayer, playerAudio, playsStored } from '../audio/element'
-import { Policy } from '../core/platform/platform'
+import { onPlayer, playerAudio, playsStored } from '../audio/element'
 import { _bc } from '../core/runlog/breadcrumbs'
 import { _runLog, _runLogMirror } from '../core/runlog/runlog'
 import { setStatus } from '../core/status/status'
 import { _plIdx, currentItem, type PlaylistItem } from '../songs/list'
-import { _plIsBigLocal } from '../storage/big_files'
-import { _zvSkipBadNote, _zvSkipBadOn } from './auto_skip'
-import { _oflRetry } from './failing'
-import { _plPlay, _plPlayWithRetry } from './play'
-import { setLeftAt } from './resume'
-import { _plPartialFallbackLocal } from './sources/part'
-import { _plBigAbsTime } from './sources/pieces'
-import { _swStreamSeed, _swStreamUrl } from './sources/worker'
+import { _zvSkipBadNote, _zvSkipBadOn, retryRuns } from './auto_skip'
+import { _plDeadStrike } from './failing'
+import { setLeftAt } from './interrupted'
+import { _plPlay } from './play'
+import { currentSource, give } from './player'
+import { playerTime } from './position'
+import type { Failure } from './sources/source'
 
-// The player reports an error. Each kind of source has its own next step, tried once; the song goes on where it stood.
+// The player reports an error, or stays silent. The song's source knows what to try; the song goes on where it stood.
 
 const STREAK_MS = 60_000
 const MANY = 3
@@ -31,8 +29,9 @@ export function startErrors() {
     wanted = false
   })
   // A change of sources may swallow the pause.
-  onPlayer('loadstart', ({ paused }) => {
-    wanted = !paused
+  onPlayer('loadstart', (el) => {
+    wanted = !el.paused
+    watch(el)
   })
   onPlayer('playing', () => {
     streak.n = 0
@@ -66,8 +65,26 @@ function waits(el: HTMLAudioElement) {
 /** The song that streams was stored as a whole meanwhile: it goes on from there, without the network. */
 function useStored(item: PlaylistItem, at: number) {
   if (!item.file || item.partial || /^http/i.test(item.url ?? '')) return false
-  playAgain(item, 0, at)
+  setTimeout(() => currentItem() === item && playAnew(at))
   return true
+}
+
+const playAnew = (at: number) => _plPlay(_plIdx, { auto: true, at })
+
+let silence = 0
+
+/** Some requests hang, and never fail. */
+function watch(el: HTMLAudioElement) {
+  clearTimeout(silence)
+  const source = currentSource()
+  const patience = source?.patience?.()
+  if (!patience) return
+  const { src } = el
+  silence = window.setTimeout(() => {
+    if (currentSource() !== source || el !== playerAudio || el.src !== src || el.paused || el.error) return
+    // At the end of a short song there is no future data, but there was sound.
+    if (el.readyState < patience.state && !el.played.length) sourceFailed(true)
+  }, patience.ms)
 }
 
 function failed(el: HTMLAudioElement) {
@@ -78,66 +95,52 @@ function failed(el: HTMLAudioElement) {
   _runLogMirror()
 
   const item = currentItem()
-  const at = item ? _plBigAbsTime(item) : 0
+  const at = playerTime()
   if (item) setLeftAt(item, at)
   // A song that was only laid ready starts nothing. ▶ loads it anew.
-  if (!wanted) return
-  if (item && !playsStored() && (useStored(item, at) || _plPartialFallbackLocal())) return
-  _zvSkipBadNote(el)
-  if (!item) return remote()
-  if (item._swStream && playsStored()) return streamFailed(item, at)
-  if (item._big && _plIsBigLocal(item)) return pieceFailed(item, at)
-  _oflRetry(item, at, 'error')
-  if (item.partial) return
-  if (!isLocal(item) && (item.online || /^https?:/i.test(item.url ?? ''))) remote()
+  if (!wanted || (item && !playsStored() && useStored(item, at))) return
+  const source = currentSource()
+  const known = source?.failed?.(false)
+  if (!known?.stays) _zvSkipBadNote(el)
+  if (known) goOn(known, at)
+  if (known?.stays || item?.partial) return
+  if (!item || !isHere(item)) remote()
   // With automatic skipping on, that one says which song it skips.
-  else if (!_zvSkipBadOn) setStatus('⚠️ 这首歌的文件读不出来（可能已损坏）：建议删除后重新导入')
+  else if (!known && !_zvSkipBadOn) setStatus('⚠️ 这首歌的文件读不出来（可能已损坏）：建议删除后重新导入')
 }
 
-const isLocal = ({ file, lfKey, idbKey, opfKey, url }: PlaylistItem) =>
-  !!(file || lfKey || idbKey || opfKey) || /^blob:/i.test(url ?? '')
+const isHere = ({ file, lfKey, idbKey, opfKey, url = '' }: PlaylistItem) =>
+  !!(file || lfKey || idbKey || opfKey) || !/^https?:/i.test(url)
 
-/** Runs a next step a little later, unless another song or element has taken over. */
-function soon(ms: number, item: PlaylistItem, step: () => void) {
+/** The current song's source does not work. False when it knows nothing that would help. */
+export function sourceFailed(silent = false): boolean {
+  const known = currentSource()?.failed?.(silent)
+  if (known) goOn(known, playerTime())
+  return !!known
+}
+
+/** Looking up addresses may take as long. */
+const LOOK_UP_MS = 8000
+
+function goOn({ say, again, dead }: Failure, at: number) {
+  const source = currentSource()
   const el = playerAudio
-  setTimeout(() => {
-    if (currentItem() === item && playerAudio === el) step()
-  }, ms)
-}
-const playAgain = (item: PlaylistItem, ms: number, at: number) =>
-  soon(ms, item, () => _plPlay(_plIdx, { auto: true, at }))
-
-/** The service worker did not deliver: it gets the song once more, then the player takes it the ordinary way. */
-function streamFailed(item: PlaylistItem, at: number) {
-  const stored = item.lfKey || (item.partial && Policy.bigFile === 'sw-stream')
-  if (!item._swRetried && (stored || _swStreamSeed(item))) {
-    item._swRetried = true
-    _bc('swStream retry seed')
-    return soon(250, item, () => {
-      loadSource(_swStreamUrl(item), at)
-      _plPlayWithRetry(playerAudio)
-    })
+  if (say) setStatus(say)
+  if (!source) return
+  if (dead) return _plDeadStrike(source.item, 'error')
+  if (!again) return
+  const go = () => {
+    if (again.anew) playAnew(at)
+    else give(source, again.at ?? at)
   }
-  _bc('swStream FAILED → fallback')
-  Object.assign(item, { _swFail: true, _swStream: false, _swRetried: false })
-  setStatus('◌ 流化不可用，已切换常规播放…')
-  playAgain(item, 200, at)
-}
-
-/** A piece of a big file could not be read: once more with a fresh address. */
-function pieceFailed(item: PlaylistItem, at: number) {
-  const i = item._segIdx ?? 0
-  if (item._segRetried) {
-    item._segRetried = false
-    _bc('seg blob error → give up')
-    return setStatus('⚠️ 这首歌无法播放（本机数据读取失败）：可重新导入，或点「⬆️ 上传」到曲库后在线听')
-  }
-  item._segRetried = true
-  URL.revokeObjectURL(item._segUrls?.[i] ?? '')
-  delete item._segUrls?.[i]
-  _bc(`seg blob error → retry seg=${i}`)
-  setStatus('⚠️ 本机文件读取失败，正在重试…')
-  playAgain(item, 300, at)
+  if (!again.ms) return go()
+  if (again.first) retryRuns(again.ms + LOOK_UP_MS)
+  setTimeout(async () => {
+    await again.first?.()
+    if (again.first) retryRuns(0)
+    // Unless another song, element or start has taken over.
+    if (currentSource() === source && el === playerAudio && el.error) go()
+  }, again.ms)
 }
 
 function remote() {

@@ -1,5 +1,5 @@
 import { currentKey } from '../songs/list'
-import { _plSrcPlayKey, firstStartable } from './transport'
+import { firstStartable } from './startable'
 
 // Shuffle deals the songs from a shuffled bag, so each plays once before any comes again; previous goes back through
 // the songs that were really played.
@@ -89,11 +89,9 @@ export function _plHistSeed(key: string) {
 /** The song played before the current one, of those that still can start; '' for none. */
 export const _plHistPrevKey = () => firstStartable(hist.slice(0, Math.max(0, pos)).reverse())
 
-export function _plHistBack(): boolean {
+/** Where a step back leads; '' for nowhere. Call it when that song is about to play. */
+export function headBack(): string {
   const key = _plHistPrevKey()
-  if (!key) return false
-  back = hist.lastIndexOf(key, pos - 1)
-  if (_plSrcPlayKey(key)) return true
-  back = -1
-  return false
+  back = key ? hist.lastIndexOf(key, pos - 1) : -1
+  return key
 }

@@ -17,6 +17,7 @@ import { _opfRemove, _opfStoreLocalFile } from '../storage/private_store'
 import { releaseUrl } from '../storage/when_left'
 import { _plPlay } from './play'
 import { _plBigPrepare } from './sources/pieces'
+import { forgetWays } from './sources/source_of'
 
 // Takes the user's own files into the list, where they play at once, and stores them one after the other, so that
 // they are there at the next start. It only ever adds.
@@ -130,19 +131,9 @@ function sortIn(files: File[]) {
 }
 
 function giveFile(item: PlaylistItem, { file, size, ext }: PlaylistItem) {
-  Object.assign(item, { file, size, ext, url: '', _segIdx: 0 })
-  for (const mark of [
-    'online',
-    'partial',
-    'opfKey',
-    'idbKey',
-    'lfKey',
-    'bigLocalStub',
-    '_big',
-    '_bigFail',
-    '_swFail',
-    '_dead',
-  ] as const)
+  Object.assign(item, { file, size, ext, url: '' })
+  forgetWays(item)
+  for (const mark of ['online', 'partial', 'opfKey', 'idbKey', 'lfKey', 'bigLocalStub', '_dead'] as const)
     delete item[mark]
 }
 
@@ -214,7 +205,7 @@ async function storeSong(item: PlaylistItem): Promise<'idbKey' | 'opfKey' | 'lfK
       return
     }
   }
-  item._bigFail = !(await _plBigPrepare(item))
+  await _plBigPrepare(item)
   // Without the song's id in a library: that one marks what may be cleared away as cache.
   if (Policy.bigFile !== 'sw-stream' && (await _opfStoreLocalFile(key, name, file.size, file)))
     return 'opfKey'
@@ -232,7 +223,7 @@ async function useStored(item: PlaylistItem, mark: 'idbKey' | 'opfKey' | 'lfKey'
     return
   }
   releaseUrl(key, item.url)
-  Object.assign(item, { [mark]: key, file: null, url: '', _segUrls: undefined })
+  Object.assign(item, { [mark]: key, file: null, url: '' })
 }
 
 /** The user deleted the song while it was being stored. */

@@ -6,10 +6,10 @@ import { startStatus } from '../core/status/status'
 import { _plKey, type PlaylistItem, setItems, setManualPause } from '../songs/list'
 import { _dlBytes } from '../storage/download_state'
 import { startElementEvents } from './element_events'
+import { sourceFailed as _plPartialFallbackLocal } from './errors'
 import { startMediaSession } from './media_session'
 import { _plPlay } from './play'
 import { seekTo, songLength, songTime } from './position'
-import { _plPartialFallbackLocal } from './sources/part'
 
 const handlers: Partial<Record<MediaSessionAction, MediaSessionActionHandler | null>> = {}
 

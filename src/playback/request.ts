@@ -14,6 +14,8 @@ export interface PlayOptions {
 export interface PlayRequest extends PlayOptions {
   /** Comes from a fade or mix that goes on: no second fade. */
   pass?: boolean
+  /** What follows once the song's source is in the player. */
+  sounds?: () => void
   /** Counts of the user's wishes, and of all, when this one came. */
   user: number
   all: number

@@ -5,12 +5,13 @@ import { setStatus } from '../core/status/status'
 import { _plFmt } from '../core/text'
 import { listChanged, songSeeked } from '../songs/events'
 import { _plItems } from '../songs/list'
-import { _rtBgPending, _rtBgResumeAt } from './background'
+import { _rtBgResumeAt } from './background'
 import { _plPause, isPlaying } from './fades'
+import { _rtBgPending, restoring } from './interrupted'
 import { seekTo, songLength, songTime } from './position'
 import { playRate, setPlayRate } from './rate'
 import { _plResume } from './resume'
-import { _plSavePlaybackState, restoring } from './snapshot'
+import { _plSavePlaybackState } from './snapshot'
 
 // The panel's play button and seek slider. Other bars click the one and copy the other.
 

@@ -1,4 +1,4 @@
-import { loadSource, onPlayer, playerAudio } from '../audio/element'
+import { onPlayer, playerAudio } from '../audio/element'
 import { _specSrc, setSpecSrc } from '../audio/spectrum_mode'
 import { _idb, idbGet, idbPut } from '../core/db/db'
 import { hooks } from '../core/hooks'
@@ -9,7 +9,7 @@ import { stored, storedJson, storeJson } from '../core/store'
 import { isRecord, leFmt } from '../core/text'
 import { _onlineBaseReady } from '../online/bases'
 import { songUrl } from '../online/channels'
-import { listChanged, songChanging } from '../songs/events'
+import { listChanged, songChanging, songStarted } from '../songs/events'
 import { _plUpdateHeart } from '../songs/favourites'
 import {
   _plItems,
@@ -22,18 +22,17 @@ import {
   setItems,
   setPlayMode,
 } from '../songs/list'
-import { _plIsBigLocal, isBigSong } from '../storage/big_files'
-import { storedFile } from '../storage/hydrate'
+import { isBigSong } from '../storage/big_files'
+import { loadFile } from '../storage/hydrate'
 import { _plLibReady } from '../storage/library_ready'
 import { _autoResumeOn } from './auto_resume'
-import { setRtBgPending } from './background'
 import { _plHistSeed } from './history'
-import { _plPickSrc, chooseStream } from './play'
+import { setLeftAt, setRestoring, setRtBgPending } from './interrupted'
+import { give } from './player'
 import { songLength, songTime } from './position'
 import { playRequest } from './request'
-import { setLeftAt } from './resume'
-import { _plBigPrepare, _plBigSegOfTime, _plBigSegStartTime } from './sources/pieces'
-import { _opfLoad } from './sources/private_play'
+import { _plBigPrepare, _plIsBigLocal } from './sources/pieces'
+import { sourceOf } from './sources/source_of'
 import { _plCaptureSrc, _plModeUi } from './transport'
 
 // What plays and where it stands is kept in two places: key-value storage, written at once, and the database, which
@@ -133,22 +132,18 @@ export function _plSavePlaybackState(force = false, withList = false) {
   if (_idb) idbPut('meta', _PLAYBACK_KEY, snapshot).catch(() => {})
 }
 
-/** The last song is on its way back; null once that has ended. */
-export let restoring: Promise<void> | null = null
-
 export function startSnapshot() {
   songChanging.on(() => {
     mayWrite = true
   })
+  songStarted.on(() => void setTimeout(_plSavePlaybackState, 0, true))
   onPlayer('play', () => _plSavePlaybackState(true))
   onPlayer('pause', () => _plSavePlaybackState(true, true))
   onPlayer('seeked', () => _plSavePlaybackState(true))
   onPlayer('timeupdate', () => _plSavePlaybackState())
   pageLeft.on(leave)
   addEventListener('beforeunload', leave)
-  restoring = _plRestorePlaybackState().finally(() => {
-    restoring = null
-  })
+  setRestoring(_plRestorePlaybackState())
 }
 
 /** A tab that has stood still since leaves the record to the one that has played meanwhile. */
@@ -231,21 +226,11 @@ async function load(item: PlaylistItem, at: number, givesWay: () => boolean): Pr
   } else if (!item.partial) {
     // An iPhone may end the page over a big song that nobody has asked for yet.
     if (Policy.bigFile === 'sw-stream' && isBigSong(sizeOf(item), item.oid)) return false
-    if (item.opfKey) await _opfLoad(item)
-    else item.file ??= await storedFile(item)
+    await loadFile(item)
   }
   if (givesWay()) return true
-  chooseStream(item)
-  let offset = at
-  if (_plIsBigLocal(item)) {
-    item._bigFail = !(await _plBigPrepare(item).catch(() => false))
-    if (!item._bigFail) {
-      item._segIdx = _plBigSegOfTime(item, at)
-      offset = Math.max(0, at - _plBigSegStartTime(item, item._segIdx))
-    }
-  }
+  if (_plIsBigLocal(item)) await _plBigPrepare(item)
   // Without a source ▶ plays the song anew, and says what is wrong with it.
-  const src = givesWay() ? '' : _plPickSrc(item, offset)
-  if (src) loadSource(src, offset)
+  if (!givesWay()) give(sourceOf(item), at, false)
   return true
 }

@@ -13,7 +13,6 @@ import { startPlayerReport } from './report'
 import { startResumePositions } from './resume_positions'
 import { startSeek } from './seek'
 import { startSnapshot } from './snapshot'
-import { startPartial } from './sources/part'
 import { startStream } from './sources/worker'
 import { _startupRestore } from './start_library'
 import { startStatistics } from './statistics'
@@ -32,7 +31,6 @@ export const playbackStarts = {
   startErrors,
   startFailing,
   startAutoSkip,
-  startPartial,
   startResumePositions,
   startMediaSession,
   startPlayerReport,

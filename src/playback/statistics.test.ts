@@ -2,7 +2,14 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startElement } from '../audio/element'
 import { _plItems, setItems } from '../songs/list'
 import { _zvDur, _zvListenStreak, startListening } from './listening'
-import { _zvCountOf, _zvCountTick, _zvStatsRange, _zvStatsText, startStatistics } from './statistics'
+import {
+  _zvCountOf,
+  _zvCountTick,
+  _zvStatName,
+  _zvStatsRange,
+  _zvStatsText,
+  startStatistics,
+} from './statistics'
 
 const DAY = 86_400_000
 
@@ -88,4 +95,8 @@ test('lengths of time in words', () => {
     79199: '22 小时',
   }
   for (const [sec, words] of Object.entries(cases)) expect(_zvDur(Number(sec))).toBe(words)
+})
+
+test('a deleted song keeps its name, bars included', () => {
+  expect(['A|B|9', 'A|9'].map(_zvStatName)).toEqual(['A|B', 'A'])
 })

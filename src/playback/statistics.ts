@@ -1,6 +1,7 @@
 import { keepNewest, onStoredElsewhere, store, stored, storedJson, storeJson } from '../core/store'
 import { isRecord } from '../core/text'
 import { listChanged } from '../songs/events'
+import { nameOfKey } from '../songs/key'
 import { _plItems, currentKey, indexOfKey } from '../songs/list'
 import { _zvArtist, _zvTitle } from '../songs/tags'
 import {
@@ -101,7 +102,7 @@ export const _zvStatsTop = (plays: Plays, most = 10) =>
 
 export function _zvStatName(key: string) {
   const item = _plItems[indexOfKey(key)]
-  if (!item) return key.split('|')[0] || '未知歌曲'
+  if (!item) return nameOfKey(key) || '未知歌曲'
   const artist = _zvArtist(item)
   return (_zvTitle(item) || '未知歌曲') + (artist ? ` — ${artist}` : '')
 }

@@ -1,5 +1,5 @@
 import { copyOf } from '../core/markup'
-import { _plSrcBlocked } from '../playback/sources/library'
+import { _plSrcBlocked } from '../playback/play_online'
 import { _zvCountOf, _zvRecentMode } from '../playback/statistics'
 import { _plNextMarkKey } from '../playback/transport'
 import { _plIsLiked } from '../songs/favourites'

@@ -20,6 +20,3 @@ export const _bcWant = (item: PlaylistItem) => !!item.file && !item.online && _p
 /** A big song of this device, however it plays. */
 export const _plBigLocalRaw = (item: PlaylistItem) =>
   !!item.file && !item.online && !item.partial && isBigSong(_plBigSize(item), item.oid)
-
-/** A big song that plays in pieces now, not through the service worker. */
-export const _plIsBigLocal = (item: PlaylistItem) => _plBigLocalRaw(item) && !item._swStream

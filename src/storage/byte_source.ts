@@ -1,6 +1,6 @@
 import { idbGet } from '../core/db/db'
 import { _plKey, type PlaylistItem } from '../songs/list'
-import { _plIsBigLocal } from './big_files'
+import { _plBigLocalRaw } from './big_files'
 import { _dlSegKey, _LF_SEG, _lfSegKey, _PL_SEG, sliceChunks } from './chunks'
 import { storedFile } from './hydrate'
 
@@ -47,7 +47,7 @@ export async function fetchRange(url: string, a: number, b: number) {
 
 /** The song's length in seconds as its container tells it, 0 when that cannot be read cheaply. */
 export async function _audioMetaDur(item: PlaylistItem): Promise<number> {
-  if (_plIsBigLocal(item)) return 0
+  if (_plBigLocalRaw(item)) return 0
   const own = item.url || !item.file ? '' : URL.createObjectURL(item.file)
   const source = item.url || own
   if (!source) return 0

@@ -1,5 +1,6 @@
 import { _idbReq, idbGet } from '../core/db/db'
-import { _plItems, _plKey, type PlaylistItem } from '../songs/list'
+import { _plKey, nameOfKey, sizeOfKey } from '../songs/key'
+import { _plItems, type PlaylistItem } from '../songs/list'
 import { _plLibReady } from './library_ready'
 
 /** One element of the record `library`: a song that the next start brings back. */
@@ -94,8 +95,3 @@ export const whileImporting = <T>(work: () => Promise<T>): Promise<T> =>
   navigator.locks ? navigator.locks.request(IMPORT, { mode: 'shared' }, work) : work()
 export const isImporting = async () =>
   !!(await navigator.locks?.query().catch(() => null))?.held?.some(({ name }) => name === IMPORT)
-
-/** The two halves of a song's key. Names may hold a bar themselves. */
-export const nameOfKey = (key: string) =>
-  (key.includes('|') ? key.slice(0, key.lastIndexOf('|')) : key) || key
-export const sizeOfKey = (key: string) => Number(key.slice(key.lastIndexOf('|') + 1)) || 0

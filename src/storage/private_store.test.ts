@@ -2,10 +2,10 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { startElement } from '../audio/element'
 import { idbGet, idbPut, openDatabase } from '../core/db/db'
 import { startStatus } from '../core/status/status'
-import { _opfHydrate, _opfLoad } from '../playback/sources/private_play'
-import { _plIdx, _plItems, setItems } from '../songs/list'
+import { _plItems, setItems } from '../songs/list'
 import { _dlSegKey, _PL_SEG } from './chunks'
 import { _dlCacheMap } from './download_state'
+import { loadFile } from './hydrate'
 import {
   _opfEvictToBudget,
   _opfList,
@@ -86,21 +86,10 @@ test('over the budget the oldest downloads go: never an import, never the song t
     0,
   )
   const old = _plItems[1]
-  await _opfLoad(old as object as (typeof _plItems)[0])
+  await loadFile(old as object as (typeof _plItems)[0])
   expect(await old?.file?.text()).toBe('song')
   await _opfEvictToBudget()
   expect([..._opfList.keys()]).toEqual(['import|4', 'playing|4', 'new|4'])
   // Its entry stays, and no longer holds a file that cannot be read.
   expect(_plItems[1]).toMatchObject({ file: null, opfKey: 'old|4' })
-})
-
-test('a song without its file asks the user, who may drop it', async () => {
-  setItems(
-    ['a', 'ghost', 'c'].map((name) => ({ name, size: 4, opfKey: `${name}|4` })),
-    2,
-  )
-  await _opfHydrate(1, true)
-  const drop = [...document.querySelectorAll('button')].find((b) => /移除/.test(b.textContent ?? ''))
-  drop?.click()
-  expect([_plItems.map(({ name }) => name), _plIdx]).toEqual([['a', 'c'], 1])
 })

@@ -1,13 +1,10 @@
-import { _plAudioEl } from '../audio/element'
 import { songStarted } from '../songs/events'
-import { _plKey, currentItem } from '../songs/list'
+import { _plKey } from '../songs/key'
+import { currentKey } from '../songs/list'
 
 // What the player reads from must not be taken away under it: the element then falls silent without an error.
 
-export const isCurrent = (key: string) => {
-  const item = currentItem()
-  return !!item && _plKey(item) === key
-}
+export const isCurrent = (key: string) => !!key && currentKey() === key
 
 /** Does the work once another song plays; at once when another one does already. */
 export function whenLeft(key: string, work: () => void) {
@@ -19,10 +16,7 @@ export function whenLeft(key: string, work: () => void) {
   })
 }
 
-/** Gives up an object URL of the song. */
+/** Gives up an object URL of the song, which the player may still read. */
 export function releaseUrl(key: string, url = '') {
-  if (!url.startsWith('blob:')) return
-  const release = () => URL.revokeObjectURL(url)
-  if (_plAudioEl()?.src === url) whenLeft(key, release)
-  else release()
+  if (url.startsWith('blob:')) whenLeft(key, () => URL.revokeObjectURL(url))
 }

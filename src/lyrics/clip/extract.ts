@@ -1,10 +1,9 @@
-import { _plAudioEl, onPlayer } from '../../audio/element'
+import { onPlayer, playerAudio } from '../../audio/element'
 import { toPcm } from '../../audio/pcm'
 import { setStatus } from '../../core/status/status'
+import { currentSource } from '../../playback/player'
 import { songLength } from '../../playback/position'
-import { _plBigSegStartTime } from '../../playback/sources/pieces'
 import { currentItem, type PlaylistItem } from '../../songs/list'
-import { _plIsBigLocal } from '../../storage/big_files'
 import { storedFile } from '../../storage/hydrate'
 import { _plAacClip } from './aac_clip'
 import { flacClip } from './flac_clip'
@@ -79,13 +78,12 @@ export function startClips() {
   })
 }
 
-function playedSince(item: PlaylistItem): Played {
-  const { _big: big, _segIdx: piece = 0 } = item
-  if (!big || !_plIsBigLocal(item)) return { since: jumpedTo }
-  const start = piece * big.segBytes
-  const size = Math.min(big.segBytes, big.total - start)
-  const byte = Math.round(start + (jumpedTo / _plAudioEl().duration) * size)
-  return { since: _plBigSegStartTime(item, piece) + jumpedTo, byte }
+function playedSince(_item: PlaylistItem): Played {
+  const source = currentSource()
+  const piece = source?.bytes?.()
+  if (!piece) return { since: jumpedTo }
+  const byte = Math.round(piece.from + (jumpedTo / playerAudio.duration) * (piece.to - piece.from))
+  return { since: (source?.begins?.() ?? 0) + jumpedTo, byte }
 }
 
 const KNOWN = /\.(mp3|flac|wav|m4a|mp4|mov|m4v|ogg|opus|aac)$/i

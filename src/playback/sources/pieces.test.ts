@@ -2,16 +2,16 @@ import { expect, test } from 'vitest'
 import { Policy } from '../../core/platform/platform'
 import type { PlaylistItem } from '../../songs/list'
 import { _plBigFile, _plBigLocalRaw } from '../../storage/big_files'
+import { _audioMime, fileUrl } from '../../storage/file_url'
 import {
-  _audioMime,
   _BIG_LOCAL_SEG,
+  _big,
   _plBigByteOfTime,
   _plBigPrepare,
   _plBigSegCount,
   _plBigSegOfTime,
   _plBigSegStartTime,
   _plBigSegUrl,
-  _plLocalUrlFor,
 } from './pieces'
 
 const MIB = 1024 ** 2
@@ -31,7 +31,7 @@ test('a big MP3 is cut into pieces, and its bytes and seconds agree', async () =
   const item: PlaylistItem = { name: 'x', file: mp3(30_000_000), size: 30_000_000 }
   expect(_plBigSegCount(item)).toBe(1)
   expect(await _plBigPrepare(item)).toBe(true)
-  expect(item._big).toMatchObject({ off: 417, br: 128000, fullDur: 1874.9739375 })
+  expect(_big(item)).toMatchObject({ off: 417, br: 128000, fullDur: 1874.9739375 })
   expect([_plBigSegCount(item), _plBigSegStartTime(item, 2)]).toEqual([3, 1572.8379375])
   for (const [sec, byte, piece] of [
     [-5, 417, 0],
@@ -42,7 +42,7 @@ test('a big MP3 is cut into pieces, and its bytes and seconds agree', async () =
     expect([sec, _plBigByteOfTime(item, sec), _plBigSegOfTime(item, sec)]).toEqual([sec, byte, piece])
 
   const urls = [0, 1, 2].map((i) => _plBigSegUrl(item, i))
-  expect(Object.keys(item._segUrls ?? {})).toEqual(['1', '2'])
+  expect(Object.keys(_big(item)?.urls ?? {})).toEqual(['1', '2'])
   await expect(fetch(urls[0] as string)).rejects.toThrow()
   const last = await (await fetch(urls[2] as string)).blob()
   expect([last.size, last.type]).toEqual([30_000_000 - 2 * _BIG_LOCAL_SEG, 'audio/mpeg'])
@@ -54,7 +54,7 @@ test('a variable rate is cut only where it must be, and measured over the whole 
   Object.assign(Policy, { bigFile: 'sw-stream' })
   expect(await _plBigPrepare(item)).toBe(true)
   Object.assign(Policy, { bigFile: 'auto' })
-  expect(item._big?.fullDur).toBeCloseTo((100_000 * 1152) / 44100)
+  expect(_big(item)?.fullDur).toBeCloseTo((100_000 * 1152) / 44100)
 })
 
 test('which songs count as big', () => {
@@ -80,6 +80,6 @@ test('every local address says what it holds', async () => {
     'audio/mpeg',
     'audio/x',
   ])
-  const url = _plLocalUrlFor({ name: 'x', file: new File(['abc'], 'x') })
+  const url = fileUrl({ name: 'x', file: new File(['abc'], 'x') })
   expect((await (await fetch(url)).blob()).type).toBe('audio/mpeg')
 })

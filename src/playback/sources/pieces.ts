@@ -1,135 +1,143 @@
-import { _plAudioEl, loadSource } from '../../audio/element'
+import { playerAudio } from '../../audio/element'
 import { Policy } from '../../core/platform/platform'
 import { _bc } from '../../core/runlog/breadcrumbs'
-import { currentItem, type PlaylistItem } from '../../songs/list'
-import { _plBigSize, _plIsBigLocal } from '../../storage/big_files'
+import type { PlaylistItem } from '../../songs/list'
+import { _plBigLocalRaw, _plBigSize } from '../../storage/big_files'
+import { _audioMime } from '../../storage/file_url'
 import { mp3Rate } from '../../storage/mp3'
-import { _plPlayWithRetry } from '../play'
+import type { Source } from './source'
+import { streams } from './worker'
 
 // Where no service worker can stream a big MP3, the player gets it in pieces, each with an address of its own.
 // The song's bit rate turns bytes into seconds and back.
 
 /** Bytes of a piece; the last one is shorter. */
 export const _BIG_LOCAL_SEG = 12 * 1024 ** 2
+/** A piece is left a little early, so that the next one is there in time. */
+const TAIL_S = 0.4
 
-const TYPES: Record<string, string> = {
-  mp3: 'audio/mpeg',
-  m4a: 'audio/mp4',
-  aac: 'audio/aac',
-  flac: 'audio/flac',
-  wav: 'audio/wav',
-  ogg: 'audio/ogg',
-  oga: 'audio/ogg',
-  opus: 'audio/ogg',
-  wma: 'audio/x-ms-wma',
+export interface BigSegInfo {
+  /** Offset of the first MP3 frame, bit rate, bytes in all, bytes a piece, length of the whole song in seconds. */
+  off: number
+  br: number
+  total: number
+  segBytes: number
+  fullDur: number
+  /** The seconds at which pieces begin are only estimates. */
+  varies: boolean
+  /** Addresses of the piece that plays and of those beside it. */
+  urls: Record<number, string>
 }
 
-/** The iOS player does not look into the bytes: without a type it refuses them. */
-export const _audioMime = (name: string, type = '') =>
-  type || TYPES[/\.([a-z\d]+)$/i.exec(name)?.[1]?.toLowerCase() ?? ''] || 'audio/mpeg'
+/** How songs are cut; null for those that cannot be: they are no MP3, or their rate varies. */
+const cuts = new WeakMap<PlaylistItem, BigSegInfo | null>()
+export const _big = (item: PlaylistItem): Readonly<BigSegInfo> | null | undefined => cuts.get(item)
+/** The song has other bytes now. */
+export const forgetCut = (item: PlaylistItem) => void cuts.delete(item)
 
-/** Learns how the song is cut; false when it cannot be: it is no MP3, or its rate varies. */
+/** A big song of this device that the service worker does not stream. */
+export const _plIsBigLocal = (item: PlaylistItem) => _plBigLocalRaw(item) && !streams(item)
+
+/** Learns how the song is cut; false when it cannot be. */
 export async function _plBigPrepare(item: PlaylistItem): Promise<boolean> {
-  if (item._big) return true
+  if (cuts.get(item)) return true
   const total = _plBigSize(item)
   _bc(`bigPrepare start sz=${total}`)
-  const rate = await mp3Rate(item, total)
+  const rate = await mp3Rate(item, total).catch(() => null)
+  cuts.set(item, null)
   if (!rate) {
     _bc('bigPrepare no-mp3')
     return false
   }
-  const { off, br, varies } = rate
+  const { off, br, varies = false } = rate
   // Such pieces begin at guessed seconds: good enough only where the whole file is too much.
   if (varies && Policy.bigFile !== 'sw-stream') {
     _bc('bigPrepare variable rate')
     return false
   }
   const fullDur = Math.max(1, ((total - off) * 8) / br)
-  item._big = { off, br, total, segBytes: _BIG_LOCAL_SEG, fullDur, varies }
+  cuts.set(item, { off, br, total, segBytes: _BIG_LOCAL_SEG, fullDur, varies, urls: {} })
   _bc(`bigPrepare ok br=${Math.round(br)} segs=${_plBigSegCount(item)}`)
   return true
 }
 
-export const _plBigSegCount = ({ _big }: PlaylistItem) =>
-  _big ? Math.max(1, Math.ceil(_big.total / _big.segBytes)) : 1
+export function _plBigSegCount(item: PlaylistItem) {
+  const big = cuts.get(item)
+  return big ? Math.max(1, Math.ceil(big.total / big.segBytes)) : 1
+}
 
 /** The second of the song at which a piece begins. */
-export const _plBigSegStartTime = ({ _big }: PlaylistItem, i: number) =>
-  _big ? Math.max(0, ((i * _big.segBytes - _big.off) * 8) / _big.br) : 0
+export function _plBigSegStartTime(item: PlaylistItem, i: number) {
+  const big = cuts.get(item)
+  return big ? Math.max(0, ((i * big.segBytes - big.off) * 8) / big.br) : 0
+}
 
-export const _plBigByteOfTime = ({ _big }: PlaylistItem, sec: number) =>
-  _big ? Math.min(_big.total, Math.round(_big.off + (Math.max(0, sec) * _big.br) / 8)) : 0
+export function _plBigByteOfTime(item: PlaylistItem, sec: number) {
+  const big = cuts.get(item)
+  return big ? Math.min(big.total, Math.round(big.off + (Math.max(0, sec) * big.br) / 8)) : 0
+}
 
 export const _plBigSegOfTime = (item: PlaylistItem, sec: number) =>
-  item._big
-    ? Math.min(_plBigSegCount(item) - 1, Math.floor(_plBigByteOfTime(item, sec) / item._big.segBytes))
-    : 0
-
-/** Where the song stands that the player plays in pieces. */
-export const _plBigAbsTime = (item: PlaylistItem) =>
-  Math.max(0, _plAudioEl().currentTime) +
-  (_plIsBigLocal(item) ? _plBigSegStartTime(item, item._segIdx ?? 0) : 0)
+  Math.min(_plBigSegCount(item) - 1, Math.floor(_plBigByteOfTime(item, sec) / _BIG_LOCAL_SEG))
 
 /** Address of a piece; only those of its neighbours stay alive beside it. */
 export function _plBigSegUrl(item: PlaylistItem, i: number): string {
   const { file, name } = item
-  const total = _plBigSize(item)
-  if (!file || !total) return ''
-  item._segUrls ??= {}
-  const urls = item._segUrls
+  const big = cuts.get(item)
+  if (!file || !big) return ''
+  const { urls, total } = big
   const known = urls[i]
   if (known) return known
-  const size = item._big?.segBytes ?? _BIG_LOCAL_SEG
-  const from = i * size
-  const to = Math.min(from + size, total)
+  const from = i * _BIG_LOCAL_SEG
+  const to = Math.min(from + _BIG_LOCAL_SEG, total)
   if (from >= to) return ''
   const url = URL.createObjectURL(file.slice(from, to, _audioMime(name, file.type)))
   _bc(`segUrl i=${i} bytes=${from}-${to}`)
   urls[i] = url
-  for (const [other, old] of Object.entries(urls)) {
-    if (Math.abs(Number(other) - i) <= 1) continue
-    URL.revokeObjectURL(old)
-    delete urls[Number(other)]
-  }
+  for (const other of Object.keys(urls).map(Number)) if (Math.abs(other - i) > 1) dropUrl(big, other)
   return url
 }
 
-/** One address for the whole file. */
-export function fileUrl({ file, name }: PlaylistItem): string {
-  if (!file) return ''
-  return URL.createObjectURL(file.type ? file : new Blob([file], { type: _audioMime(name) }))
+function dropUrl({ urls }: BigSegInfo, i: number) {
+  URL.revokeObjectURL(urls[i] ?? '')
+  delete urls[i]
 }
 
-/** The address that an entry keeps for its file: none for a song that streams or plays in pieces. */
-export function _plLocalUrlFor(item: PlaylistItem): string {
-  if (item._swStream) return ''
-  if (!_plIsBigLocal(item)) return fileUrl(item)
-  item._segIdx ??= 0
-  return ''
+/** The song in pieces, once it was learnt how it is cut. */
+export function pieces(item: PlaylistItem, big: BigSegInfo): Source {
+  let now = 0
+  let retried = false
+  const startOf = (i: number) => _plBigSegStartTime(item, i)
+  return {
+    item,
+    address(sec) {
+      now = _plBigSegOfTime(item, sec)
+      return _plBigSegUrl(item, now)
+    },
+    begins: () => startOf(now),
+    bytes: () => ({ from: now * big.segBytes, to: Math.min((now + 1) * big.segBytes, big.total) }),
+    length: () => big.fullDur,
+    holds: (sec) => _plBigSegOfTime(item, sec) === now,
+    // The first piece carries the song's header, and the player believes that it is as long as the song: it would jump
+    // to that end before it reports one.
+    isOver: (left) =>
+      Math.min(left, big.varies ? left : startOf(now + 1) - startOf(now) - playerAudio.currentTime) <= TAIL_S,
+    next: () => (now + 1 < _plBigSegCount(item) ? startOf(now + 1) : null),
+    failed() {
+      if (retried) {
+        _bc('seg blob error → give up')
+        return { say: '⚠️ 这首歌无法播放（本机数据读取失败）：可重新导入，或点「⬆️ 上传」到曲库后在线听' }
+      }
+      retried = true
+      dropUrl(big, now)
+      _bc(`seg blob error → retry seg=${now}`)
+      return { say: '⚠️ 本机文件读取失败，正在重试…', again: { ms: 300 } }
+    },
+  }
 }
 
-/** Takes the player to a piece, at a second of the whole song. `play` false keeps a paused song paused. */
-export function _plBigSwitchSeg(item: PlaylistItem, i: number, sec: number, play = true): boolean {
-  const url = _plBigSegUrl(item, i)
-  if (!url) return false
-  item._segIdx = i
-  loadSource(url, Math.max(0, sec - _plBigSegStartTime(item, i)))
-  if (play) _plPlayWithRetry(_plAudioEl())
-  return true
-}
-
-/** Seconds until the next piece is due. The first piece carries the song's header, and the player believes that it is as
- *  long as the song: it would jump to that end before it reports one. */
-export function _plBigPieceLeft(): number {
-  const item = currentItem()
-  if (!item?._big || item._big.varies || !_plIsBigLocal(item)) return Number.POSITIVE_INFINITY
-  return _plBigSegStartTime(item, (item._segIdx ?? 0) + 1) - _plBigAbsTime(item)
-}
-
-/** Goes on with the current song's next piece; false when there is none. */
-export function _plBigAdvance(): boolean {
-  const item = currentItem()
-  const next = (item?._segIdx ?? 0) + 1
-  if (!item?._big || !_plIsBigLocal(item) || next >= _plBigSegCount(item)) return false
-  return _plBigSwitchSeg(item, next, _plBigSegStartTime(item, next))
+/** The song's source in pieces; null when it needs none, or cannot be cut. */
+export function inPieces(item: PlaylistItem): Source | null {
+  const big = _plIsBigLocal(item) && cuts.get(item)
+  return big ? pieces(item, big) : null
 }

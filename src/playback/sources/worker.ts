@@ -1,16 +1,64 @@
-import { Policy } from '../../core/platform/platform'
+import { playerAudio } from '../../audio/element'
 import { _bc } from '../../core/runlog/breadcrumbs'
 import { _runLog, _runLogMirror } from '../../core/runlog/runlog'
-import { _plKey, type PlaylistItem } from '../../songs/list'
+import { _plKey } from '../../songs/key'
+import type { PlaylistItem } from '../../songs/list'
 import { _plBigFile } from '../../storage/big_files'
 import { _dlBytes } from '../../storage/download_state'
 import { _SW_STREAM_PREFIX, type LfileMessage, type WorkerMessage } from '../../storage/stream_messages'
+import type { Source } from './source'
+import { ONLY_STREAMS } from './whole'
 
 // The service worker answers addresses below /localstream/ with the bytes of songs that are stored here, in ranges,
 // as a server would. The page hands it the files; a worker that was stopped meanwhile asks for them again.
 
 /** Songs stream through a service worker only while one controls the page. */
 export const _swStreamOk = () => !!navigator.serviceWorker?.controller
+
+/** Songs that it could not stream. Not tried again while the page lives. */
+const refused = new WeakSet<PlaylistItem>()
+/** The song has other bytes now. */
+export const mayStreamAgain = (item: PlaylistItem) => void refused.delete(item)
+
+/** Whether the song reaches the player this way, which answers seeks with ranges. On iPhones the worker reads big songs
+ *  from their chunks: `lf` whole ones, `dl` the stored part, whose online stream follows at its end. */
+export function streams(item: PlaylistItem): '' | 'lf' | 'dl' | 'file' {
+  const { file, partial, lfKey, online } = item
+  if (refused.has(item) || !_swStreamOk()) return ''
+  if (lfKey && (ONLY_STREAMS || !file)) return 'lf'
+  const big = ONLY_STREAMS && _plBigFile(item)
+  if (big) return partial ? 'dl' : ''
+  return file?.size && !online ? 'file' : ''
+}
+
+/** The player reads from the worker now. */
+export const playsFromWorker = () => playerAudio.src.includes(_SW_STREAM_PREFIX)
+
+const START_MS = 6000
+
+export function streamed(item: PlaylistItem): Source {
+  // Handed over at every play: a worker that was stopped has lost it.
+  if (streams(item) !== 'file' || !_swStreamSeed(item)) _swStreamForget(item)
+  let retried = false
+  return {
+    item,
+    address: () => _swStreamUrl(item),
+    patience: () => ({ ms: START_MS, state: HTMLMediaElement.HAVE_FUTURE_DATA }),
+    /** The worker gets the song once more, then the player takes it in another way. */
+    failed(silent) {
+      if (!silent && !retried && (streams(item) !== 'file' || _swStreamSeed(item))) {
+        retried = true
+        _bc('swStream retry seed')
+        return { again: { ms: 250 } }
+      }
+      refused.add(item)
+      _bc(`swStream ${silent ? 'stall' : 'FAILED'} → fallback`)
+      return silent
+        ? { say: '◌ 流化未起播，已切换常规播放…', again: { ms: 0, anew: true } }
+        : { say: '◌ 流化不可用，已切换常规播放…', again: { ms: 200, anew: true } }
+    },
+  }
+}
 
 /** Browsers remember how long the song behind an address was, and would end a download that has grown since at its
  *  old end: each length has its own address. */
@@ -28,7 +76,7 @@ export function _swStreamSeed(item: PlaylistItem): boolean {
   const { file } = item
   const worker = navigator.serviceWorker?.controller
   // iPhones run out of memory over a big file in a message.
-  if (!file?.size || !worker || (Policy.bigFile === 'sw-stream' && _plBigFile(item))) return false
+  if (!file?.size || !worker || (ONLY_STREAMS && _plBigFile(item))) return false
   const key = _plKey(item)
   if (!post(worker, key, file)) return false
   seeded.delete(key)

@@ -1,12 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { tone } from '../../../test/tone'
-import { startElement } from '../../audio/element'
-import { startApiBase } from '../../core/server/api_base'
-import { _libConnect, _libUpsert, settleOfficial } from '../../online/registry'
-import { _plIdx, _plItems, setItems } from '../../songs/list'
-import { _plCaching } from '../../storage/download_state'
-import { _plPlay } from '../play'
-import { _plPlayOnline } from './library'
+import { tone } from '../../test/tone'
+import { startElement } from '../audio/element'
+import { startApiBase } from '../core/server/api_base'
+import { _libConnect, _libUpsert, settleOfficial } from '../online/registry'
+import { _plIdx, _plItems, setItems } from '../songs/list'
+import { _plCaching } from '../storage/download_state'
+import { _plPlay } from './play'
+import { _plPlayOnline } from './play_online'
 
 const row = { id: '7.mp3', name: 'far', size: 7, fkey: 'far|7' }
 

@@ -1,0 +1,18 @@
+import { Policy } from '../../core/platform/platform'
+import type { PlaylistItem } from '../../songs/list'
+import { _plBigFile } from '../../storage/big_files'
+import { fileUrl } from '../../storage/file_url'
+import type { Source } from './source'
+
+/** Only iPhones and iPads: a big file in one piece gets the page killed there. */
+export const ONLY_STREAMS = Policy.bigFile === 'sw-stream'
+
+/** The player gets the song's file as it is, or whatever address the entry came with. */
+export const whole = (item: PlaylistItem): Source => ({
+  item,
+  address() {
+    if (!(ONLY_STREAMS && item.oid && _plBigFile(item))) item.url ||= fileUrl(item)
+    else if (item.partial) return ''
+    return item.url ?? ''
+  },
+})

@@ -1,0 +1,31 @@
+import { _plCloudRowMap } from '../online/cloud_rows'
+import { _plOnlineList } from '../online/online_list'
+import type { OnlineItem } from '../online/rows'
+import { _plKey } from '../songs/key'
+import { _plItems, indexOfKey, type PlaylistItem } from '../songs/list'
+import { _opfList } from '../storage/private_store'
+
+// Which songs can be heard at all.
+
+export const onlineRow = (key: string) =>
+  _plOnlineList.find(({ fkey }) => fkey === key) ?? _plCloudRowMap().get(key)
+
+/** The entry with that key, else the row of a library. */
+export const _plFindItemByKey = (key: string): PlaylistItem | OnlineItem | null =>
+  (key && (_plItems[indexOfKey(key)] ?? onlineRow(key))) || null
+
+/** Whether an entry has bytes anywhere. */
+export const canStart = ({ bigLocalStub, opfKey, oid, file }: PlaylistItem) =>
+  !bigLocalStub && (!!oid || !(file?.size === 0 || (opfKey && !file && !_opfList.has(opfKey))))
+
+/** The first of these keys whose song can start; '' for none. */
+export function firstStartable(keys: Iterable<string>): string {
+  let items: Map<string, PlaylistItem> | undefined
+  for (const key of keys) {
+    // Most often the first one will do; only a long search pays for an index.
+    const item = items ? items.get(key) : _plItems[indexOfKey(key)]
+    if (item ? canStart(item) : onlineRow(key)) return key
+    items ??= new Map(_plItems.map((entry) => [_plKey(entry), entry] as const).reverse())
+  }
+  return ''
+}

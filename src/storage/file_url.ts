@@ -1,0 +1,23 @@
+import type { PlaylistItem } from '../songs/list'
+
+const TYPES: Record<string, string> = {
+  mp3: 'audio/mpeg',
+  m4a: 'audio/mp4',
+  aac: 'audio/aac',
+  flac: 'audio/flac',
+  wav: 'audio/wav',
+  ogg: 'audio/ogg',
+  oga: 'audio/ogg',
+  opus: 'audio/ogg',
+  wma: 'audio/x-ms-wma',
+}
+
+/** The iOS player does not look into the bytes: without a type it refuses them. */
+export const _audioMime = (name: string, type = '') =>
+  type || TYPES[/\.([a-z\d]+)$/i.exec(name)?.[1]?.toLowerCase() ?? ''] || 'audio/mpeg'
+
+/** One address for the whole file; '' without bytes. */
+export function fileUrl({ file, name }: PlaylistItem): string {
+  if (!file?.size) return ''
+  return URL.createObjectURL(file.type ? file : new Blob([file], { type: _audioMime(name) }))
+}

@@ -23,7 +23,7 @@ export interface LockSegment {
 
 /** The lyric on screen. Every renderer reads this one record. */
 const state = {
-  lines: [] as LyricLine[],
+  lines: [] as readonly LyricLine[],
   title: '',
   artist: '',
   /** Where it came from; "_auto" in it marks automatic follow, an end of "_locked" or "_manual" a lock. */

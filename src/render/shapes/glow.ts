@@ -25,6 +25,7 @@ let quiet = 0
 let last = 0
 let drawn = ''
 
+/** Adds this frame to the light that has gathered. */
 export function _glowAccum() {
   const { shape } = _specCfg
   if (_LITE_GFX || shape === 'custom' || SOFT.has(shape)) return

@@ -7,8 +7,8 @@ export type Source = 'system' | 'player' | 'mic'
 export type SpectrumFrame = ArrayLike<number>
 export const FFT_BINS = 64
 
-/** What the music does now. The fields from `spec` on are computed once for each drawn frame, by `update` alone. */
-export const features = {
+/** The same record as `features`, for the spectrum, which fills it. */
+export const measured = {
   source: 'system' as Source,
   /** The latest frame, as its producer delivered it; null counts as silence. */
   sysFrame: null as SpectrumFrame | null,
@@ -30,12 +30,15 @@ export const features = {
   lastBeatTime: 0,
 }
 
+/** What the music does now. The fields from `spec` on are computed once for each drawn frame. */
+export const features: Readonly<typeof measured> = measured
+
 export const sourceChanged = event<Source>('sourceChanged')
 export function setSource(source: Source) {
   if (source === features.source) return
-  features.source = source
+  measured.source = source
   sourceChanged(source)
 }
 export function setFrame(frame: SpectrumFrame | null) {
-  features.sysFrame = frame
+  measured.sysFrame = frame
 }

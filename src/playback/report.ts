@@ -1,9 +1,12 @@
+import { _rt } from '../audio/chain'
+import { audioCtx } from '../audio/context'
 import { playerAudio } from '../audio/element'
 import { _specSrc } from '../audio/spectrum_mode'
 import { hooks } from '../core/hooks'
 import { _plIdx, currentItem } from '../songs/list'
+import { wakeLockState } from './wake_lock'
 
-/** What operators see of the player. */
+/** What operators see of the player and its sound. */
 export function startPlayerReport() {
   hooks.reportPlaying = () => ({
     playing: !playerAudio.paused && !playerAudio.ended,
@@ -14,4 +17,10 @@ export function startPlayerReport() {
     const { paused, currentTime, readyState, src } = playerAudio
     return { index: _plIdx, paused, currentTime, readyState, src }
   }
+  hooks.reportSound = () => ({
+    specSource: _specSrc,
+    audioContext: audioCtx?.state ?? 'none',
+    realtimeLinked: !!_rt,
+    wakeLock: wakeLockState(),
+  })
 }

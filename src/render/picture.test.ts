@@ -1,13 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startElement } from '../audio/element'
-import { features } from '../audio/features'
+import { features, setSource } from '../audio/features'
 import { setSpectrumOn } from '../audio/spectrum_mode'
 import { stars, startLayout } from '../core/layout/layout'
 import { _plLocks, type LockRecord } from '../lyrics/locks'
 import { type LockSegment, setLyrics } from '../lyrics/lyric_state'
 import { _SKIN_DEFAULT, _skinCfg, _skinSave } from '../skins/skin_config'
 import { _plKey, setItems } from '../songs/list'
-import { _SPEC_DEFAULT, _specCfg } from '../spectrum/config'
+import { _SPEC_DEFAULT, setSpec } from '../spectrum/config'
 import { _camBeatUpdate, _camZ } from './beat_camera'
 import { _pfN, ctx, drawOn, t } from './frame'
 import { loop, startLoop } from './loop'
@@ -21,7 +21,7 @@ let clock = 1000
 beforeEach(() => {
   vi.stubGlobal('requestAnimationFrame', () => 0)
   vi.spyOn(performance, 'now').mockImplementation(() => clock)
-  Object.assign(_specCfg, _SPEC_DEFAULT)
+  setSpec(_SPEC_DEFAULT)
   Object.assign(_skinCfg, _SKIN_DEFAULT)
   startElement()
   startLayout()
@@ -37,7 +37,7 @@ afterEach(() => {
 /** Offers that many frames, with nothing in them, at a display's rate; tells which of them were drawn. */
 function offer(count: number, hz: number) {
   Object.assign(_skinCfg, { stars: false, meteor: false })
-  _specCfg.shape = 'custom'
+  setSpec({ shape: 'custom' })
   const drawn: boolean[] = []
   for (let i = 0; i < count; i++) {
     // Displays are even, the callbacks are not.
@@ -56,7 +56,7 @@ test.each([
   [60, 60, 1],
 ])('%i frames a second at %i Hz: an even cadence', (frameRate, hz, every) => {
   setSpectrumOn(true)
-  _specCfg.frameRate = frameRate
+  setSpec({ frameRate: frameRate })
   offer(200, hz)
   const drawn = offer(60, hz)
   const first = drawn.indexOf(true)
@@ -84,10 +84,10 @@ test('a painter that fails leaves the surface as it was', () => {
 
 test('an unknown palette is the rainbow', () => {
   Object.assign(features, { level: 0, purity: 0 })
-  _specCfg.palette = 'constructor'
+  setSpec({ palette: 'constructor' })
   expect(hueSpan()).toBe(360)
   expect(hueBase()).toBeCloseTo((220 + t * 8) % 360)
-  _specCfg.palette = 'gold'
+  setSpec({ palette: 'gold' })
   expect([hueBase(), hueSpan()]).toEqual([320, 60])
 })
 
@@ -131,7 +131,7 @@ test('the pill names the lyric that plays, and none between locked parts', async
     locks.set(_plKey(song), { segments: [{ start, end: start + 60 } as LockSegment] })
     paintNowPlaying()
   }
-  features.source = 'player'
+  setSource('player')
   setItems([song], 0)
   setLyrics({ title: '海阔天空', lines: [{ time: 0, text: '远处的灯亮了' }] })
   lockedFrom(0)

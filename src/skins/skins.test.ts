@@ -3,7 +3,7 @@ import { hooks } from '../core/hooks'
 import { startStatus } from '../core/status/status'
 import { storedJson } from '../core/store'
 import { playStateChanged } from '../songs/events'
-import { _avOffSec, _specCfg, _specSave, shapeChanged, startSpectrumConfig } from '../spectrum/config'
+import { _avOffSec, _specCfg, setSpec, shapeChanged, startSpectrumConfig } from '../spectrum/config'
 import { _skinCfg, _skinCfgPublic, _skinSave, startSkinConfig } from './skin_config'
 import { _specFormApply, _specModCurrentForm, type Scene, startSpectrumForms } from './spectrum_forms'
 
@@ -80,7 +80,6 @@ test('what another tab chose is not undone by the next change here', () => {
   startSpectrumConfig()
   keep('zv_speccfg', { shape: 'ring' })
   dispatchEvent(new StorageEvent('storage', { key: 'zv_speccfg' }))
-  _specCfg.gpu = false
-  _specSave()
+  setSpec({ gpu: false })
   expect(storedJson('zv_speccfg', {})).toMatchObject({ shape: 'ring', gpu: false })
 })

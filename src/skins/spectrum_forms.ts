@@ -1,5 +1,5 @@
 import { hooks } from '../core/hooks'
-import { _specCfg, _specSave, type SpectrumConfig } from '../spectrum/config'
+import { _specCfg, type SpectrumConfig, setSpec } from '../spectrum/config'
 
 // What the picture of the music can look like, and the controls that the console offers for it.
 
@@ -71,8 +71,7 @@ export function _specFormApply(v: string) {
   else choose('custom')
 }
 function choose(shape: string, vizId = '', viz: Scene | null = null) {
-  Object.assign(_specCfg, { shape, vizId, viz })
-  _specSave()
+  setSpec({ shape, vizId, viz })
 }
 
 /** Some scenes of earlier versions are shapes now, and some are gone. */

@@ -1,13 +1,13 @@
 import { beforeEach, expect, test } from 'vitest'
-import { FFT_BINS, features, setFrame, setSource } from '../audio/features'
+import { FFT_BINS, features, measured, setFrame, setSource } from '../audio/features'
 import { update } from './analysis'
-import { _SPEC_DEFAULT, _specCfg } from './config'
+import { _SPEC_DEFAULT, setSpec } from './config'
 
 beforeEach(() => {
-  Object.assign(_specCfg, _SPEC_DEFAULT)
+  setSpec(_SPEC_DEFAULT)
   setSource('player')
   features.spec.fill(0)
-  features.gate = 0
+  measured.gate = 0
 })
 
 const loud = new Float32Array(FFT_BINS).fill(0.8)

@@ -1,4 +1,4 @@
-import { FFT_BINS, features } from '../audio/features'
+import { FFT_BINS, measured } from '../audio/features'
 import { _specCfg } from './config'
 import { followTempo } from './tempo'
 
@@ -18,9 +18,9 @@ const _bandAvg = (spec: ArrayLike<number>, from: number, to: number) => {
 
 /** Makes the features out of the latest spectrum frame. Once for each drawn frame. */
 export function update(dt: number) {
-  const { spec, source } = features
+  const { spec, source } = measured
   const mic = source === 'mic'
-  const frame = features.sysFrame ?? SILENCE
+  const frame = measured.sysFrame ?? SILENCE
 
   // A room is quieter and later than a file: the picture answers it faster.
   const rise = share(mic ? Math.max(_specCfg.attack, 0.9) : _specCfg.attack, dt)
@@ -30,19 +30,19 @@ export function update(dt: number) {
     spec[i] = (spec[i] as number) + change * (change > 0 ? rise : fall)
   }
 
-  features.bass = _bandAvg(spec, 0, 8) * _specCfg.sens
-  features.mid = _bandAvg(spec, 8, 24) * _specCfg.sens
-  features.treble = _bandAvg(spec, 24, 56) * _specCfg.sens
-  const energy = features.bass + features.mid + features.treble
-  features.level = energy / 3
-  features.purity = Math.min(1, (features.treble / (energy + 0.0001)) * 2)
-  usual = (usual || features.level) * 0.9 + features.level * 0.1
+  measured.bass = _bandAvg(spec, 0, 8) * _specCfg.sens
+  measured.mid = _bandAvg(spec, 8, 24) * _specCfg.sens
+  measured.treble = _bandAvg(spec, 24, 56) * _specCfg.sens
+  const energy = measured.bass + measured.mid + measured.treble
+  measured.level = energy / 3
+  measured.purity = Math.min(1, (measured.treble / (energy + 0.0001)) * 2)
+  usual = (usual || measured.level) * 0.9 + measured.level * 0.1
 
   const threshold = Math.max(mic ? 0.12 : 0.18, usual * 1.4 + 0.06)
   const target = energy < threshold ? 0 : Math.min(1, (energy - threshold) / (threshold * 1.5))
   const opening = mic ? Math.max(_specCfg.gateAttack, 0.6) : _specCfg.gateAttack
-  const speed = target > features.gate ? opening : _specCfg.gateRelease
-  features.gate += (target - features.gate) * share(speed, dt)
+  const speed = target > measured.gate ? opening : _specCfg.gateRelease
+  measured.gate += (target - measured.gate) * share(speed, dt)
 
   followTempo(performance.now() / 1000)
 }

@@ -1,9 +1,9 @@
 import { beforeEach, expect, test } from 'vitest'
 import { _bsFrame, _bsPline } from './band_pipeline'
-import { _SPEC_DEFAULT, _specCfg } from './config'
+import { _SPEC_DEFAULT, setSpec } from './config'
 
 beforeEach(() => {
-  Object.assign(_specCfg, _SPEC_DEFAULT)
+  setSpec(_SPEC_DEFAULT)
   Object.assign(_bsFrame, { runMax: 0.001, silent: true })
 })
 
@@ -25,7 +25,7 @@ test.each([
 
 test('the gate opens at the higher level and closes below the lower one, whichever is which', () => {
   for (const [gateLow, gateHigh] of [[-65, -52] as const, [-52, -65] as const]) {
-    Object.assign(_specCfg, { gateLow, gateHigh })
+    setSpec({ gateLow, gateHigh })
     const passes = [-60, -50, -60, -70, -60].map((db) => lit(bands(reading(512, { 100: db }))).length > 0)
     expect(passes).toEqual([false, true, true, false, false])
   }
@@ -40,9 +40,9 @@ test('the loudest band is full, others follow gamma and tilt, and the reference 
   )
   expect(bands(reading(512, loud))[32]).toBe(1)
   expect(_bsFrame.runMax).toBeCloseTo(0.1, 5)
-  _specCfg.runDecay = 1
+  setSpec({ runDecay: 1 })
   expect(bands(reading(512, half))[32]).toBeCloseTo(0.825, 4)
-  _specCfg.runDecay = 0.9
+  setSpec({ runDecay: 0.9 })
   bands(reading(512, half))
   expect(_bsFrame.runMax).toBeCloseTo(0.09, 5)
 })

@@ -93,8 +93,9 @@ export const _SPEC_DEFAULT: Readonly<SpectrumConfig> = {
   vizId: 'ring-pulse',
 }
 
-/** The record in force. It is read anew at every use: assign a key, call `_specApply` for it, then `_specSave`. */
-export const _specCfg: SpectrumConfig = { ..._SPEC_DEFAULT }
+const config: SpectrumConfig = { ..._SPEC_DEFAULT }
+/** The settings in force. They are read anew at every use, and changed with `setSpec`. */
+export const _specCfg: Readonly<SpectrumConfig> = config
 
 /** `avOffMs` in seconds. */
 export let _avOffSec = 0
@@ -113,8 +114,8 @@ export function startSpectrumConfig() {
   onStoredElsewhere([KEY], followOtherTab)
 }
 function load() {
-  Object.assign(_specCfg, _SPEC_DEFAULT, storedJson<Partial<SpectrumConfig>>(KEY, {}, isRecord))
-  if (_LITE_GFX && _specCfg.frameRate > 45) _specCfg.frameRate = 45
+  Object.assign(config, _SPEC_DEFAULT, storedJson<Partial<SpectrumConfig>>(KEY, {}, isRecord))
+  if (_LITE_GFX && _specCfg.frameRate > 45) config.frameRate = 45
 }
 function followOtherTab() {
   const before = { ..._specCfg }
@@ -124,7 +125,14 @@ function followOtherTab() {
   tellShape()
 }
 
-export function _specSave() {
+/** Changes settings: they act at once and are stored. */
+export function setSpec(changes: Partial<SpectrumConfig>) {
+  Object.assign(config, changes)
+  for (const key of Object.keys(changes)) _specApply(key as keyof SpectrumConfig)
+  _specSave()
+}
+
+function _specSave() {
   storeJson(KEY, _specCfg)
   tellShape()
 }
@@ -139,9 +147,7 @@ function dropOldOffset() {
   if (stored('zv_avoff_reset') !== null) return
   store('zv_avoff_reset', '1')
   if (!Number.parseFloat(stored('zv_avoff') ?? '')) return
-  store('zv_avoff', '0')
-  _specCfg.avOffMs = 0
-  _specSave()
+  setSpec({ avOffMs: 0 })
   const off = playStateChanged.on((plays) => {
     if (!plays) return
     off()
@@ -150,7 +156,7 @@ function dropOldOffset() {
 }
 
 /** Brings a changed key to where it acts, for the few that are not read at every frame. */
-export function _specApply(key: keyof SpectrumConfig) {
+function _specApply(key: keyof SpectrumConfig) {
   switch (key) {
     case 'avOffMs':
       _avOffSec = _specCfg.avOffMs / 1000

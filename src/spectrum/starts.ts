@@ -1,7 +1,6 @@
 import { startSpectrumConfig } from './config'
 import { startFrameSource } from './frame_source'
 import { startSpectrumRemote } from './remote_tables'
-import { startSoundReport } from './report'
 import { startSpectrumSwitch } from './switch'
 import { startSpectrumTables } from './tables'
 import { startTempo } from './tempo'
@@ -13,5 +12,4 @@ export const spectrumStarts = {
   startSpectrumRemote,
   startTempo,
   startFrameSource,
-  startSoundReport,
 }

@@ -9,7 +9,7 @@ import { _specSrc, _spectrumOn, setSpecSrc } from '../audio/spectrum_mode'
 import { pageHidden, pageShown } from '../core/page_life'
 import { startBackground } from '../playback/background'
 import { _plPause, startFades } from '../playback/fades'
-import { _specApply, _specCfg } from './config'
+import { _specCfg, setSpec } from './config'
 import { _plSpectrumOff, _plSpectrumOn, _plToggleSpecSrc } from './switch'
 
 startLink()
@@ -90,12 +90,10 @@ test('music plays and the wave switches where no context can be had', async () =
 test('another analysis size changes the bins, not the sound', async () => {
   await linked()
   const { fftSize } = _specCfg
-  _specCfg.fftSize = 4096
-  _specApply('fftSize')
+  setSpec({ fftSize: 4096 })
   expect(_rt?.db).toHaveLength(2048)
   await linked()
-  _specCfg.fftSize = fftSize
-  _specApply('fftSize')
+  setSpec({ fftSize })
 })
 
 test('the source switches there and back while the song plays on', async () => {

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { features } from '../audio/features'
+import { features, measured } from '../audio/features'
 import { followTempo, resetTempo } from './tempo'
 
 const START = 1000
@@ -12,7 +12,7 @@ function play(bpm: number, seconds: number, from = START) {
   const beat = 60 / bpm
   for (let i = 0; i < seconds / FRAME; i++) {
     const now = from + i * FRAME + (i % 3) * 0.002
-    features.bass = bpm ? 0.15 + 0.8 * Math.exp(-((now - START) % beat) * 14) : 0
+    measured.bass = bpm ? 0.15 + 0.8 * Math.exp(-((now - START) % beat) * 14) : 0
     followTempo(now)
   }
   return from + seconds

@@ -1,13 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { startElement } from '../../audio/element'
-import { features } from '../../audio/features'
+import { setFrame } from '../../audio/features'
 import { setSpectrumOn } from '../../audio/spectrum_mode'
 import { foreground, startLayout, W } from '../../core/layout/layout'
 import { part } from '../../core/markup'
 import { startStatus } from '../../core/status/status'
 import { startRows } from '../../shell/settings/rows'
-import { _SPEC_DEFAULT, _specCfg } from '../../spectrum/config'
+import { _SPEC_DEFAULT, setSpec } from '../../spectrum/config'
 import { loop, startLoop } from '../loop'
 
 // One test: the layer keeps its canvas for as long as the page lives.
@@ -16,14 +16,14 @@ beforeEach(async () => {
   await page.viewport(240, 160) // WebGL is slow without a graphics processor
   vi.stubGlobal('requestAnimationFrame', () => 0)
   vi.spyOn(performance, 'now').mockImplementation(() => clock)
-  Object.assign(_specCfg, _SPEC_DEFAULT)
+  setSpec(_SPEC_DEFAULT)
   startStatus()
   startElement()
   startLayout()
   startLoop()
   startRows()
   setSpectrumOn(true)
-  features.sysFrame = new Float32Array(64).fill(0.6)
+  setFrame(new Float32Array(64).fill(0.6))
 })
 afterEach(async () => {
   await page.viewport(390, 844)
@@ -70,6 +70,6 @@ test('the wave goes on in 2D while the graphics processor is gone, and comes bac
   expect(drawn()).toEqual({ layer: false, flat: true })
   part('#specGpuBtn').click()
   expect(drawn()).toEqual({ layer: true, flat: false })
-  _specCfg.shape = 'ring'
+  setSpec({ shape: 'ring' })
   expect(drawn()).toEqual({ layer: false, flat: true })
 })

@@ -5,7 +5,7 @@ import { foreground, H, W } from '../../core/layout/layout'
 import { _LITE_GFX } from '../../core/platform/platform'
 import { _runLog } from '../../core/runlog/runlog'
 import { setStatus } from '../../core/status/status'
-import { _specCfg, _specSave } from '../../spectrum/config'
+import { _specCfg, setSpec } from '../../spectrum/config'
 import { _camZ } from '../beat_camera'
 import { ctx, t } from '../frame'
 import { hueBase } from '../palette'
@@ -176,8 +176,7 @@ export const _renderSpecGpuBtn = event('_renderSpecGpuBtn')
 export function _specGpuSet(on: boolean, silent = false) {
   if (on === _specGpuOn()) return true
   const works = !on || !!(dead || !gpu ? rebuild() : gpu)
-  _specCfg.gpu = on && works
-  _specSave()
+  setSpec({ gpu: on && works })
   if (!on) show(false)
   _renderSpecGpuBtn()
   if (silent) return works

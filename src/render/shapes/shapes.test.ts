@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startElement } from '../../audio/element'
-import { features } from '../../audio/features'
+import { setFrame } from '../../audio/features'
 import { setSpectrumOn } from '../../audio/spectrum_mode'
 import { hooks } from '../../core/hooks'
 import { foreground, glow, startLayout } from '../../core/layout/layout'
 import { _SKIN_DEFAULT, _skinCfg } from '../../skins/skin_config'
 import { _SPEC_MOD_FORMS_BUILTIN } from '../../skins/spectrum_forms'
-import { _SPEC_DEFAULT, _specCfg } from '../../spectrum/config'
+import { _SPEC_DEFAULT, setSpec } from '../../spectrum/config'
 import { loop, startLoop } from '../loop'
 
 // Ten minutes after the page was opened.
@@ -14,7 +14,7 @@ let clock = 600_000
 beforeEach(() => {
   vi.stubGlobal('requestAnimationFrame', () => 0)
   vi.spyOn(performance, 'now').mockImplementation(() => clock)
-  Object.assign(_specCfg, _SPEC_DEFAULT, { gpu: false })
+  setSpec({ ..._SPEC_DEFAULT, gpu: false })
   Object.assign(_skinCfg, _SKIN_DEFAULT, { camBeat: false })
   startElement()
   startLayout()
@@ -29,7 +29,7 @@ afterEach(() => {
 })
 
 const music = (level: number) => {
-  features.sysFrame = new Float32Array(64).fill(level)
+  setFrame(new Float32Array(64).fill(level))
 }
 function frames(count: number) {
   for (let i = 0; i < count; i++) {
@@ -49,7 +49,7 @@ function brightest(surface: { canvas: HTMLCanvasElement; ctx: CanvasRenderingCon
 test.each([..._SPEC_MOD_FORMS_BUILTIN.map(({ v }) => v), 'gone'])(
   '%s: drawn with music, gone when off',
   (v) => {
-    _specCfg.shape = v
+    setSpec({ shape: v })
     frames(20)
     expect(brightest(foreground)).toBeGreaterThan(60)
     setSpectrumOn(false)
@@ -62,7 +62,7 @@ test.each(['neon-ring', 'tunnel'])('%s: turns evenly after days, too', (v) => {
   const arc = vi.spyOn(CanvasRenderingContext2D.prototype, 'arc')
   const ellipse = vi.spyOn(CanvasRenderingContext2D.prototype, 'ellipse')
   clock = 7 * 86_400_000
-  _specCfg.shape = v
+  setSpec({ shape: v })
   frames(2)
   const angles = [...arc.mock.calls.map((call) => call[3]), ...ellipse.mock.calls.map((call) => call[4])]
   // Browsers keep them in single precision.
@@ -78,7 +78,7 @@ test('what was bright fades away wholly', () => {
 })
 
 test('the tower turns evenly, however the bass changes', () => {
-  _specCfg.shape = '3d-bars'
+  setSpec({ shape: '3d-bars' })
   // A single column stands out: its rectangle is the highest.
   const places: number[] = []
   const fill = vi.spyOn(CanvasRenderingContext2D.prototype, 'fillRect')
@@ -86,7 +86,7 @@ test('the tower turns evenly, however the bass changes', () => {
     const frame = new Float32Array(64)
     frame[0] = 1
     frame[4] = i % 2 ? 0.5 : 0
-    features.sysFrame = frame
+    setFrame(frame)
     fill.mockClear()
     frames(1)
     const columns = fill.mock.calls.filter(([, , w]) => w < 60)
@@ -99,7 +99,7 @@ test('the tower turns evenly, however the bass changes', () => {
 })
 
 test('a cover that was skipped while it loaded is drawn when its song comes back', async () => {
-  _specCfg.shape = 'cover-particles'
+  setSpec({ shape: 'cover-particles' })
   const canvas = document.createElement('canvas')
   canvas.width = canvas.height = 8
   const pen = canvas.getContext('2d') as CanvasRenderingContext2D
@@ -120,7 +120,7 @@ test('a cover that was skipped while it loaded is drawn when its song comes back
 })
 
 test('a scene is left to whoever draws scenes', () => {
-  _specCfg.shape = 'custom'
+  setSpec({ shape: 'custom' })
   hooks.drawCustom = vi.fn()
   frames(1)
   expect(hooks.drawCustom).toHaveBeenCalledOnce()

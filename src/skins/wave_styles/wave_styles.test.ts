@@ -7,7 +7,7 @@ import { startLayout } from '../../core/layout/layout'
 import { part } from '../../core/markup'
 import { startStatus } from '../../core/status/status'
 import { startRows } from '../../shell/settings/rows'
-import { _SPEC_DEFAULT, _specCfg, _specSave, startSpectrumConfig } from '../../spectrum/config'
+import { _SPEC_DEFAULT, _specCfg, setSpec, startSpectrumConfig } from '../../spectrum/config'
 import { startWaveStyles } from './wave_styles'
 
 beforeEach(() => {
@@ -44,11 +44,9 @@ test('the switch in the row does not open the panel', () => {
 })
 
 test('whoever changes the style, the row follows', () => {
-  Object.assign(_specCfg, _SPEC_DEFAULT, { shape: 'ring' })
-  _specSave()
+  setSpec({ ..._SPEC_DEFAULT, shape: 'ring' })
   expect([value(), marked()]).toEqual(['径向频谱', ['ring']])
-  Object.assign(_specCfg, { shape: 'custom', vizId: '' })
-  _specSave()
+  setSpec({ shape: 'custom', vizId: '' })
   expect([value(), marked()]).toEqual(['自定义谱面', []])
 })
 

@@ -6,7 +6,7 @@ import { setStatus } from '../core/status/status'
 import { _onlineBaseReady } from '../online/bases'
 import { songUrl } from '../online/channels'
 import { listChanged } from '../songs/events'
-import { _plRecentKeys, _plSaveRecent, _plUpdateHeart } from '../songs/favourites'
+import { _plRecentKeys, _plSaveRecent } from '../songs/favourites'
 import { _plIdx, _plItems, _plKey, type PlaylistItem, setItems } from '../songs/list'
 import { _BIG_LOCAL_MIN, _plBigSize } from '../storage/big_files'
 import { type Found, unsafe } from '../storage/hydrate'
@@ -99,6 +99,5 @@ export function _plDropGhost(item: PlaylistItem) {
   }
   saveLibrary().catch(() => {})
   listChanged()
-  _plUpdateHeart()
   setStatus(`已从歌单移除「${item.name}」`)
 }

@@ -9,8 +9,7 @@ import { stored, storedJson, storeJson } from '../core/store'
 import { isRecord, leFmt } from '../core/text'
 import { _onlineBaseReady } from '../online/bases'
 import { songUrl } from '../online/channels'
-import { listChanged, songChanging, songStarted } from '../songs/events'
-import { _plUpdateHeart } from '../songs/favourites'
+import { listChanged, songChanging, songSeeked, songStarted } from '../songs/events'
 import {
   _plItems,
   _plKey,
@@ -33,7 +32,7 @@ import { songLength, songTime } from './position'
 import { playRequest } from './request'
 import { _plBigPrepare, _plIsBigLocal } from './sources/pieces'
 import { sourceOf } from './sources/source_of'
-import { _plCaptureSrc, _plModeUi } from './transport'
+import { _plCaptureSrc } from './transport'
 
 // What plays and where it stands is kept in two places: key-value storage, written at once, and the database, which
 // systems clear less often. The next start brings the newer one back.
@@ -42,6 +41,7 @@ const KEY = 'zelvo_playback'
 export const _PLAYBACK_KEY = 'playback_bak'
 const EVERY_MS = 1200
 const BASE_MS = 2500
+const REST_MS = 300
 
 export interface PlaybackSnapshot {
   /** Of the current song; empty without one. */
@@ -139,7 +139,14 @@ export function startSnapshot() {
   songStarted.on(() => void setTimeout(_plSavePlaybackState, 0, true))
   onPlayer('play', () => _plSavePlaybackState(true))
   onPlayer('pause', () => _plSavePlaybackState(true, true))
-  onPlayer('seeked', () => _plSavePlaybackState(true))
+  // A finger on the line moves the song many times a second: only where it comes to rest is written.
+  let rest = 0
+  const seeked = () => {
+    clearTimeout(rest)
+    rest = window.setTimeout(() => _plSavePlaybackState(true), REST_MS)
+  }
+  onPlayer('seeked', seeked)
+  songSeeked.on(seeked) // a song that waits without a source
   onPlayer('timeupdate', () => _plSavePlaybackState())
   pageLeft.on(leave)
   addEventListener('beforeunload', leave)
@@ -178,7 +185,6 @@ export async function _plRestorePlaybackState() {
 /** The settings have the newer choice; the snapshot helps where they were cleared. */
 function restoreModes({ shuffle, repeatOne, specSrc }: Partial<PlaybackSnapshot>) {
   if (!stored('zv_play_mode')) setPlayMode(repeatOne ? 'one' : shuffle ? 'shuffle' : 'loop')
-  _plModeUi()
   if (!stored('zv_spec_src') && !_CAR_MODE && (specSrc === 'rt' || specSrc === 'decode'))
     setSpecSrc(specSrc, false)
 }
@@ -208,7 +214,6 @@ async function layReady(
   const ready = await load(item, at, givesWay)
   if (givesWay()) return
   listChanged()
-  _plUpdateHeart()
   const note = !ready ? '（大文件请手动点播）' : playing && !_autoResumeOn ? '（点播放继续）' : ''
   setStatus(`● 已恢复上次播放：${item.name || '歌曲'}${at ? `（${leFmt(at)}）` : ''}${note}`)
   if (!ready || !playing || !_autoResumeOn) return

@@ -11,7 +11,6 @@ import { startNativeKeep } from './native_keep'
 import { startRate } from './rate'
 import { startPlayerReport } from './report'
 import { startResumePositions } from './resume_positions'
-import { startSeek } from './seek'
 import { startSnapshot } from './snapshot'
 import { startStream } from './sources/worker'
 import { _startupRestore } from './start_library'
@@ -34,7 +33,6 @@ export const playbackStarts = {
   startResumePositions,
   startMediaSession,
   startPlayerReport,
-  startSeek,
   startBackground,
   startWakeLock,
   startSnapshot, // last: it may play on at once

@@ -5,7 +5,6 @@ import {
   _plIdx,
   _plItems,
   _plKey,
-  _plRepeatOne,
   _plShuffle,
   currentItem,
   indexOfKey,
@@ -13,7 +12,6 @@ import {
   setPlayMode,
 } from '../songs/list'
 import { _plShufflePeekKey, _plShufflePick, emptyBag, headBack } from './history'
-import { PP_SVG_LOOP, PP_SVG_ONE, PP_SVG_SHUFFLE } from './mode_icons'
 import { _plNavIdx, _plPlay } from './play'
 import { _plPlayOnline } from './play_online'
 import { seekTo, songTime } from './position'
@@ -153,22 +151,5 @@ export function _plNextPeekKey(): string {
 export function _plModeBtnClick() {
   setPlayMode(({ loop: 'shuffle', shuffle: 'one', one: 'loop' } as const)[playMode()])
   emptyBag()
-  _plModeUi()
   listChanged() // the marks of the next song
-}
-
-const MODES = {
-  loop: [PP_SVG_LOOP, '列表循环中（点一下切换为随机播放）'],
-  shuffle: [PP_SVG_SHUFFLE, '随机播放中（一轮不重复，点一下切单曲循环）'],
-  one: [PP_SVG_ONE, '单曲循环中（点一下切回列表循环）'],
-} as const
-
-/** Paints the mode button. */
-export function _plModeUi() {
-  const button = document.getElementById('ppMode')
-  if (!button) return
-  const [icon, title] = MODES[playMode()]
-  button.innerHTML = icon
-  button.title = title
-  button.classList.toggle('on', _plShuffle || _plRepeatOne)
 }

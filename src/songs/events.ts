@@ -11,6 +11,8 @@ export const songStored = event<PlaylistItem>('songStored')
 export const copyDeleted = event<string>('copyDeleted')
 /** The play list, or something that its rows show, is different: lists and bars draw again. */
 export const listChanged = event('listChanged')
+/** The list goes on in another way: in order, at random, or with one song again and again. */
+export const playModeChanged = event('playModeChanged')
 /** What is heard started or stopped; the value says whether it sounds now. */
 export const playStateChanged = event<boolean>('playStateChanged')
 /** A song was liked or unliked, or the likes were replaced. */

@@ -1,4 +1,5 @@
 import { store, stored } from '../core/store'
+import { playModeChanged } from './events'
 import { _plKey } from './key'
 
 export { _plKey }
@@ -90,6 +91,7 @@ export function setPlayMode(mode: PlayMode) {
   _plShuffle = mode === 'shuffle'
   _plRepeatOne = mode === 'one'
   store('zv_play_mode', mode)
+  playModeChanged()
 }
 
 export function startList() {

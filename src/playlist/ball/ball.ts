@@ -4,6 +4,7 @@ import { part } from '../../core/markup'
 import { _rotXY } from '../../core/page'
 import { _CAR_MODE } from '../../core/platform/platform'
 import { playStateChanged } from '../../songs/events'
+import { bassChanged } from '../../spectrum/frame_source'
 import { panelOpen, setPlayerPanel } from '../panel/panel'
 
 // The round button: a tap plays or pauses, a swipe up opens the song list, a swipe down or aside closes it.
@@ -69,6 +70,7 @@ export function startBall() {
     swallow = 0
     if (!swiped) tap()
   }
+  bassChanged.on((bass) => ball.style.setProperty('--b', String(bass)))
   playStateChanged.on(_zvSyncBallIcon)
   _zvSyncBallIcon(!_plAudioEl().paused)
 }

@@ -7,7 +7,6 @@ import { startStatus } from '../../core/status/status'
 import { _plOnlineList } from '../../online/online_list'
 import { _plHistSeed } from '../../playback/history'
 import { _plPlay } from '../../playback/play'
-import { startSeek } from '../../playback/seek'
 import { setSrcKeys } from '../../playback/transport'
 import { listChanged } from '../../songs/events'
 import { _plIdx, _plItems, _plKey, type PlaylistItem, setIdx, setItems, setPlayMode } from '../../songs/list'
@@ -60,7 +59,6 @@ beforeEach(() => {
   setPlayMode('loop')
   setSrcKeys(null)
   _plHistSeed('')
-  startSeek()
   startRender()
   startPanel()
   startMiniBar()
@@ -125,7 +123,16 @@ test('a song whose bytes are on their way is on the card at once', async () => {
 })
 
 test('the line seeks up to its dead end, and says where', async () => {
-  Object.defineProperties(_plAudioEl(), { duration: { value: 200 }, readyState: { value: 4 } })
+  const el = _plAudioEl()
+  let at = 0
+  const currentTime = {
+    get: () => at,
+    set(sec: number) {
+      at = sec
+      el.dispatchEvent(new Event('seeking'))
+    },
+  }
+  Object.defineProperties(el, { duration: { value: 200 }, readyState: { value: 4 }, currentTime })
   _plPlay(0)
   const line = part('#mbProgress')
   await expect.poll(() => line.getAnimations()[0]?.playState ?? 'finished').toBe('finished')

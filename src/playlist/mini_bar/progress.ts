@@ -1,12 +1,12 @@
-import { onPlayer } from '../../audio/element'
+import { onPlayer, playerAudio } from '../../audio/element'
 import { setText } from '../../core/controls'
 import { _hapt } from '../../core/haptics'
 import { part } from '../../core/markup'
 import { _rotRect, _rotXY } from '../../core/page'
 import { _TV_MODE } from '../../core/platform/platform'
 import { _plFmt, clamp } from '../../core/text'
-import { songLength, songTime } from '../../playback/position'
-import { songSeeked } from '../../songs/events'
+import { seekTo, songLength, songTime } from '../../playback/position'
+import { songChanging, songSeeked } from '../../songs/events'
 import { currentItem } from '../../songs/list'
 import { _MB_RSAFE, _mbSyncXfZone } from './mix_zone'
 
@@ -63,14 +63,22 @@ function _mbSeekAt(e: PointerEvent) {
   seeking.end = end
   const share = end === 'left' ? 0 : dx / width
 
-  // The panel's slider does the seeking: it knows songs that play in pieces.
-  const slider = document.getElementById('ppSeek') as HTMLInputElement | null
-  if (slider) {
-    slider.value = String(Math.round(share * 1000))
-    slider.dispatchEvent(new Event('change', { bubbles: true }))
-  }
+  if (songLength()) moveTo(share * songLength())
   paint(share)
   bubble(seeking, share, width)
+}
+
+/** Where the finger is by now, while the player is still on its way to where it was. */
+let next: number | null = null
+
+function moveTo(sec: number) {
+  if (playerAudio.seeking) next = sec
+  else seekTo(sec)
+}
+
+function arrived() {
+  if (next !== null) seekTo(next)
+  next = null
 }
 
 function bubble(now: NonNullable<typeof seeking>, share: number, width: number) {
@@ -120,5 +128,9 @@ export function startProgress(openedAt: () => number) {
 
   for (const type of ['timeupdate', 'seeking', 'loadedmetadata', 'emptied'] as const)
     onPlayer(type, _mbSyncProgress)
+  songSeeked.on(arrived)
   songSeeked.on(_mbSyncProgress)
+  songChanging.on(() => {
+    next = null
+  })
 }

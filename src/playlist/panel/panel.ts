@@ -1,15 +1,14 @@
 import { event } from '../../core/events'
 import { addLayer, layerOpened } from '../../core/layers'
 import { part } from '../../core/markup'
-import { _plModeBtnClick, _plModeUi, _plNext, _plPrev } from '../../playback/transport'
 import { nudgeImmersive } from '../../shell/immersive'
 import { setSettings } from '../../shell/settings/settings'
-import { listChanged, playStateChanged } from '../../songs/events'
-import { _plToggleLike } from '../../songs/favourites'
+import { listChanged } from '../../songs/events'
 import { _plLibReady } from '../../storage/library_ready'
 import { libraryEmpty } from '../empty'
 import { _plAddBtnClick } from '../import/import'
 import { _plSelMode, setSelMode } from '../selection'
+import { startControls } from './controls'
 import { guardTouch } from './touch_guard'
 
 /** The sinking animation, and a little more for when its end is late. */
@@ -72,18 +71,7 @@ export function startPanel() {
     giveWay: () => setPlayerPanel(false, true),
   })
 
-  // Called with their own arguments: the click is none of them.
-  part('#ppNext').onclick = () => _plNext(true)
-  part('#ppPrev').onclick = () => _plPrev(true, true)
-  part('#ppLike').onclick = () => _plToggleLike()
-  part('#ppMode').onclick = _plModeBtnClick
-  _plModeUi()
-  const paintPlay = (playing: boolean) => {
-    const button = part('#ppPlay')
-    button.classList.toggle('playing', playing)
-    button.ariaLabel = playing ? '暂停' : '播放'
-  }
-  playStateChanged.on(paintPlay)
+  startControls()
   part('#emptyImportTip').onclick = (e) => {
     e.stopPropagation()
     _plAddBtnClick()

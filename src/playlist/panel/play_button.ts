@@ -1,0 +1,105 @@
+import { hasSource } from '../../audio/element'
+import { _specSrc } from '../../audio/spectrum_mode'
+import { part } from '../../core/markup'
+import { setStatus } from '../../core/status/status'
+import { _rtBgResumeAt } from '../../playback/background'
+import { _plPause, isPlaying } from '../../playback/fades'
+import { _rtBgPending, restoring } from '../../playback/interrupted'
+import { playRate, setPlayRate } from '../../playback/rate'
+import { _plResume } from '../../playback/resume'
+import { playStateChanged } from '../../songs/events'
+import { _plItems } from '../../songs/list'
+import { _plAddBtnClick } from '../import/import'
+
+/** In realtime mode the touch itself resumes the song: the click that ends it must not pause it again. */
+const SAME_TAP_MS = 1000
+const HOLD_MS = 450
+
+export function startPlayButton() {
+  const button = part('#ppPlay')
+  _ppHoldSpeedInit(button) // first: it swallows the click that ends a hold
+  button.onclick = _plPlayBtnClick
+  playStateChanged.on((playing) => {
+    button.classList.toggle('playing', playing)
+    button.ariaLabel = playing ? '暂停' : '播放'
+  })
+}
+
+export function _plPlayBtnClick() {
+  if (!_plItems.length && !restoring) return _plAddBtnClick()
+  const realtime = _specSrc === 'rt'
+  if (realtime && Date.now() - _rtBgResumeAt < SAME_TAP_MS) return
+  // After a stay in the background the element may look as if it played.
+  if (!isPlaying() || (realtime && _rtBgPending)) _plResume()
+  else _plPause()
+}
+
+declare global {
+  interface Window {
+    /** For automation. `active` while the double speed is on, `prev` the speed that comes back. */
+    __zvHoldSpeed: {
+      readonly active: boolean
+      readonly held: boolean
+      readonly prev: number
+      start(e: PointerEvent): void
+      end(): void
+    }
+  }
+}
+
+/** Held down, the play button plays at double speed. */
+export function _ppHoldSpeedInit(btn: HTMLElement) {
+  let timer = 0
+  let held = false
+  let swallow = false
+  let before = 1
+  const start = (e: PointerEvent) => {
+    if (e.button) return
+    clearTimeout(timer)
+    held = swallow = false
+    timer = window.setTimeout(() => {
+      if (!hasSource()) return
+      held = true
+      before = playRate
+      if (before === 2) return
+      setPlayRate(2)
+      setStatus(`⏩ 长按 2x 倍速试听（松手恢复 ${before}x）`)
+    }, HOLD_MS)
+  }
+  const end = () => {
+    clearTimeout(timer)
+    if (!held) return
+    held = false
+    swallow = true
+    if (playRate === before) return
+    setPlayRate(before)
+    setStatus(`⏩ 已恢复 ${before}x`)
+  }
+  // The finger may have left the button.
+  addEventListener('pointerup', end)
+  addEventListener('pointercancel', end)
+  btn.addEventListener('pointerdown', start)
+  btn.addEventListener(
+    'click',
+    (e) => {
+      if (!swallow) return
+      swallow = false
+      e.stopImmediatePropagation()
+      e.preventDefault()
+    },
+    true,
+  )
+  window.__zvHoldSpeed = {
+    get active() {
+      return held && before !== 2
+    },
+    get held() {
+      return held
+    },
+    get prev() {
+      return before
+    },
+    start,
+    end,
+  }
+}

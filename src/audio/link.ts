@@ -3,7 +3,7 @@ import { _isAndroid } from '../core/platform/platform'
 import { elementReplaced } from '../songs/events'
 import { _rt, chainBuilt, type RealtimeChain, setChain } from './chain'
 import { _plCloseAudioCtx, contextGone, ensureAudioCtx, newAnalyser, wakeAudioCtx } from './context'
-import { _plAudioEl, _plRebuildAudioEl } from './element'
+import { _plRebuildAudioEl, playerAudio } from './element'
 import { _eqChain } from './eq'
 import { _applyVolume, _ensureMainGain, _rtTail } from './output'
 
@@ -26,7 +26,7 @@ export function _plEnsureRealtime(): boolean {
   if (_isAndroid && document.hidden) return false
   if (_rt?.ctx.state === 'closed') wakeAudioCtx() // drops the chain with its context
   if (_rt) return true
-  const el = _plAudioEl()
+  const el = playerAudio
   // Linked before it really plays, an element may never give a signal.
   if (el.paused || el.readyState < el.HAVE_CURRENT_DATA) {
     if (!waiting) {

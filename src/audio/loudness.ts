@@ -5,7 +5,7 @@ import { clamp, isRecord } from '../core/text'
 import { songStarted } from '../songs/events'
 import { currentKey } from '../songs/list'
 import { _rt, chainBuilt } from './chain'
-import { _plAudioEl } from './element'
+import { playerAudio } from './element'
 
 // Two treatments of the player's chain, behind the analyser: what is measured and tapped stays as it was.
 
@@ -180,7 +180,7 @@ function measure(an: AnalyserNode) {
     setGain(known ?? 1)
   }
   if (_rt?.norm !== setNode) setGain(song.gain)
-  if (!key || song.done || _plAudioEl().paused || performance.now() - song.since < DELAY_MS) return
+  if (!key || song.done || playerAudio.paused || performance.now() - song.since < DELAY_MS) return
 
   const rms = levelOf(an)
   if (rms > SILENT_RMS) song.levels.push(rms)

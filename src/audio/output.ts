@@ -2,7 +2,7 @@ import { event } from '../core/events'
 import { store, stored } from '../core/store'
 import { clamp } from '../core/text'
 import { _rt } from './chain'
-import { _plAudioEl } from './element'
+import { playerAudio } from './element'
 import { _ensureNightComp } from './loudness'
 
 // Who carries the volume: the chain's last gain while the chain carries the element, whose own volume is 1 then;
@@ -83,7 +83,7 @@ export function raiseOutput(seconds: number): boolean {
 
 export function _applyVolume() {
   const gain = chainVolume()
-  _plAudioEl().volume = gain ? 1 : _zvVolume
+  playerAudio.volume = gain ? 1 : _zvVolume
   if (gain) glide(gain, _zvVolume, QUICK)
   volumeChanged()
 }
@@ -105,7 +105,7 @@ export const toggleMute = () => _setVolume(isMuted() ? audible : 0, true)
 /** Fades the song out that another one is to replace. True when it does: then switch 185 ms later. */
 export function _zvFadeOutNow(): boolean {
   const gain = chainVolume()
-  const el = _plAudioEl()
+  const el = playerAudio
   if (!gain || el.paused || el.ended) return false
   glide(gain, 0, QUICK)
   // When the next song never starts, whatever plays later must be heard.

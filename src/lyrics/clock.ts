@@ -1,4 +1,4 @@
-import { _plAudioEl } from '../audio/element'
+import { playerAudio } from '../audio/element'
 import { features } from '../audio/features'
 import { songTime } from '../playback/position'
 import { type LockSegment, lyrics, timeLyrics } from './lyric_state'
@@ -78,7 +78,7 @@ let countedAt = 0
 /** The song's position, even. Players tell it in steps of their sound buffer, at which flying lines would tremble: so
  *  it is counted, and drawn gently towards what the player says. */
 export function songSec() {
-  const el = _plAudioEl()
+  const el = playerAudio
   const told = songTime()
   const now = pageSec()
   const passed = now - countedAt

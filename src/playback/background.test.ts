@@ -8,7 +8,7 @@ window.ZV_PLATFORM = detect({
   userAgent: 'Mozilla/5.0 (Linux; Android 14) Chrome/140 Mobile',
   maxTouchPoints: 5,
 })
-const { _plAudioEl, startElement } = await import('../audio/element')
+const element = await import('../audio/element')
 const { setItems, setManualPause } = await import('../songs/list')
 const { _plCloseAudioCtx } = await import('../audio/context')
 const chain = await import('../audio/chain')
@@ -22,18 +22,18 @@ startBackground()
 const url = URL.createObjectURL(tone('A', 30))
 
 beforeEach(async () => {
-  startElement()
+  element.startElement()
   setSpecSrc('rt')
   setSpectrumOn(true)
   setManualPause(false)
   background.setRtBgPending(false)
   setItems([{ name: '歌', url }], 0)
-  _plAudioEl().src = url
-  await _plAudioEl().play()
+  element.playerAudio.src = url
+  await element.playerAudio.play()
 })
 afterEach(() => {
   vi.restoreAllMocks()
-  _plAudioEl().pause()
+  element.playerAudio.pause()
   _plCloseAudioCtx()
 })
 
@@ -43,14 +43,14 @@ function hide(hidden: boolean) {
   else pageShown()
 }
 const sounds = () => expect.poll(() => _plEnsureRealtime() && chain._rtSoundAlive()).toBe(true)
-const position = () => _plAudioEl().currentTime
+const position = () => element.playerAudio.currentTime
 
 test('Android keeps the chain in the background until it stops, then the song goes on without it', async () => {
   await sounds()
-  const linked = _plAudioEl()
+  const linked = element.playerAudio
   hide(true)
   await expect.poll(position).toBeGreaterThan(1)
-  expect(_plAudioEl()).toBe(linked)
+  expect(element.playerAudio).toBe(linked)
 
   const state = vi.spyOn(AudioContext.prototype, 'state', 'get').mockReturnValue('suspended')
   await expect.poll(() => chain._rt).toBeNull()
@@ -71,20 +71,20 @@ test.for([
   async ([, byUser, resumes]) => {
     hide(true) // before a chain is built, so nothing is held
     setManualPause(byUser as boolean)
-    _plAudioEl().pause()
+    element.playerAudio.pause()
     vi.useFakeTimers({ toFake: ['setTimeout'] })
     hide(false)
     vi.advanceTimersByTime(1000)
     vi.useRealTimers()
     expect(background._rtBgPending).toBe(resumes)
     window.dispatchEvent(new PointerEvent('pointerdown'))
-    expect(_plAudioEl().paused).toBe(!resumes)
+    expect(element.playerAudio.paused).toBe(!resumes)
   },
 )
 
 test('a song that a headset has brought back owes nothing to the next touch', async () => {
-  _plAudioEl().pause()
+  element.playerAudio.pause()
   background.setRtBgPending(true)
-  await _plAudioEl().play()
+  await element.playerAudio.play()
   await expect.poll(() => background._rtBgPending).toBe(false)
 })

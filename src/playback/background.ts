@@ -1,6 +1,6 @@
 import { _rt } from '../audio/chain'
 import { _plCloseAudioCtx, audioCtx, wakeAudioCtx } from '../audio/context'
-import { _plAudioEl, hasSource, onPlayer } from '../audio/element'
+import { hasSource, onPlayer, playerAudio } from '../audio/element'
 import { _plEnsureRealtime, _specLinked } from '../audio/link'
 import { _specSrc, _spectrumOn } from '../audio/spectrum_mode'
 import { hooks } from '../core/hooks'
@@ -62,7 +62,7 @@ let wasPlaying = false
 export let _rtBgResumeAt = 0
 
 const playing = () => {
-  const el = _plAudioEl()
+  const el = playerAudio
   return !el.paused && !el.ended && hasSource()
 }
 
@@ -102,7 +102,7 @@ function showRealtime() {
   wasPlaying = false
   // The platform takes a moment to give the sound back.
   setTimeout(() => {
-    const { paused, ended } = _plAudioEl()
+    const { paused, ended } = playerAudio
     _runLog('rt-bg', `visible paused=${paused} ctx=${audioCtx?.state ?? '-'}`)
     _runLogMirror()
     if (document.hidden) wasPlaying = true
@@ -185,7 +185,7 @@ export function _zvBgAndroidRelease(reason: 'ctx' | 'stall' | 'state') {
 export function _zvBgStartSampler() {
   _zvBgStopSampler()
   if (!stay) return
-  stay.songTime = _plAudioEl().currentTime
+  stay.songTime = playerAudio.currentTime
   stay.wallTime = Date.now()
   stay.timer = window.setInterval(sample, SAMPLE_MS)
 }
@@ -195,7 +195,7 @@ export function _zvBgStopSampler() {
 
 function sample() {
   if (!stay) return
-  const el = _plAudioEl()
+  const el = playerAudio
   const now = Date.now()
   const song = el.currentTime - stay.songTime
   const wall = (now - stay.wallTime) / 1000
@@ -234,7 +234,7 @@ function note(entry: { ev: string } & Record<string, unknown>) {
 }
 
 export function _zvBgTelemetry(ev: string) {
-  const { paused, currentTime } = _plAudioEl()
+  const { paused, currentTime } = playerAudio
   const entry = note({
     ev,
     ctx: audioCtx?.state ?? null,

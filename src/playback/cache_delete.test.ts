@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { tone } from '../../test/tone'
-import { _plAudioEl, startElement } from '../audio/element'
+import { playerAudio, startElement } from '../audio/element'
 import { idbDel, idbKeys, idbPut, openDatabase } from '../core/db/db'
 import { startStatus } from '../core/status/status'
 import { _plOnlineList } from '../online/online_list'
@@ -55,7 +55,7 @@ test('the song that plays goes on, and its file goes after it, or at the next st
   setItems([now, next], -1)
   const there = () => Promise.all([keyOf('now'), keyOf('next')].map(async (key) => !!(await opfFile(key))))
   _plPlay(0)
-  const el = _plAudioEl()
+  const el = playerAudio
   await expect.poll(() => el.currentTime).toBeGreaterThan(0.1)
   await _plCacheDeleteKeys([keyOf('now'), keyOf('next')])
   expect([await there(), _plItems.length, _plCacheKeys()]).toEqual([[true, false], 1, []])

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { tone } from '../../test/tone'
-import { _plAudioEl, startElement } from '../audio/element'
+import { playerAudio, startElement } from '../audio/element'
 import { idbDel, idbGet, idbKeys, openDatabase } from '../core/db/db'
 import { startStatus } from '../core/status/status'
 import { LIBS } from '../online/registry'
@@ -165,7 +165,7 @@ test('the song that plays its stored beginning goes on when the rest arrives', a
     goOn = resolve
   })
   _plPlay(0)
-  const el = _plAudioEl()
+  const el = playerAudio
   await expect.poll(() => el.currentTime).toBeGreaterThan(0.1)
   expect(el.duration).toBeLessThan(140)
   el.currentTime = 100

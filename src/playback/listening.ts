@@ -1,4 +1,4 @@
-import { _plAudioEl } from '../audio/element'
+import { playerAudio } from '../audio/element'
 import { pageHidden, pageLeft, pageShown } from '../core/page_life'
 import { onStoredElsewhere, storedJson, storeJson } from '../core/store'
 import { isRecord, two } from '../core/text'
@@ -104,7 +104,7 @@ export function _zvListenTick({ target }: Event) {
     return
   }
   // The song that a mix fades in runs on an element of its own: the time would count twice.
-  if (el !== _plAudioEl() || !(el.currentTime > 0)) return
+  if (el !== playerAudio || !(el.currentTime > 0)) return
   const now = Date.now()
   const sec = (now - last) / 1000
   if (last && sec > 0 && sec <= GAP_S) _zvListenAdd(sec)

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tone } from '../../test/tone'
 import { _rt } from '../audio/chain'
-import { _plAudioEl, hasSource, startElement } from '../audio/element'
+import { hasSource, playerAudio, startElement } from '../audio/element'
 import { _plEnsureRealtime, dropChain } from '../audio/link'
 import { _volGain, startOutput } from '../audio/output'
 import { startStatus } from '../core/status/status'
@@ -20,7 +20,7 @@ const song = (name: string, seconds = 20): PlaylistItem => {
   return { name, file, size: file.size }
 }
 const now = () => _plItems[_plIdx]?.name
-const sounds = () => expect.poll(() => _plAudioEl().currentTime).toBeGreaterThan(0.05)
+const sounds = () => expect.poll(() => playerAudio.currentTime).toBeGreaterThan(0.05)
 const item = (i: number) => _plItems[i] as PlaylistItem
 
 startFades()
@@ -78,7 +78,7 @@ test('a song whose bytes come late gives way to what the user did since', () => 
 test('a pause fades out; neither a seek nor the next song undoes it, ▶ does', async () => {
   _plPlay(0)
   await sounds()
-  const el = _plAudioEl()
+  const el = playerAudio
   const next = (type: string) => new Promise((resolve) => el.addEventListener(type, resolve, { once: true }))
   vi.useFakeTimers({
     toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'performance'],
@@ -108,10 +108,10 @@ test('▶ loads a song anew that lost its source, and goes on where it stood', a
   _plPlay(0)
   await sounds()
   setLeftAt(item(0), 12)
-  _plAudioEl().removeAttribute('src')
-  _plAudioEl().load()
+  playerAudio.removeAttribute('src')
+  playerAudio.load()
   _plResume()
-  await expect.poll(() => _plAudioEl().currentTime).toBeGreaterThan(12)
+  await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(12)
 })
 
 test('a song without bytes says why, and the old one does not go on under its title', async () => {
@@ -124,7 +124,7 @@ test('a song without bytes says why, and the old one does not go on under its ti
     _plPlay(0)
     await sounds()
     _plPlay(i)
-    await expect.poll(() => [_plIdx, hasSource(), _plAudioEl().paused]).toEqual([i, false, true])
+    await expect.poll(() => [_plIdx, hasSource(), playerAudio.paused]).toEqual([i, false, true])
     expect(document.getElementById('status')?.textContent).toContain(why)
   }
 })
@@ -136,6 +136,6 @@ test('where no worker streams, a big song that is no MP3 plays whole', async () 
   const file = new File([head, new Uint8Array(length)], 'big.wav', { type: 'audio/wav' })
   setItems([{ name: 'big', file, size: file.size }], -1)
   _plPlay(0, { at: 1500 })
-  await expect.poll(() => _plAudioEl().currentTime).toBeGreaterThan(1500)
-  expect(_plAudioEl().duration).toBeCloseTo(length / 16000)
+  await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(1500)
+  expect(playerAudio.duration).toBeCloseTo(length / 16000)
 })

@@ -1,6 +1,6 @@
 import { _rt } from '../audio/chain'
 import { wakeAudioCtx } from '../audio/context'
-import { _plAudioEl, hasSource } from '../audio/element'
+import { hasSource, playerAudio } from '../audio/element'
 import { _plEnsureRealtime } from '../audio/link'
 import { _specSrc, _spectrumOn } from '../audio/spectrum_mode'
 import { _isAndroid, _isIOS, inAppShell, isStandalone } from '../core/platform/platform'
@@ -21,7 +21,7 @@ import { _plSyncPlayUi } from './player'
 /** ▶: the current song goes on, whatever happened to its source. */
 export function _plResume() {
   const item = currentItem()
-  const el = _plAudioEl()
+  const el = playerAudio
   if (!item) return restoring ? playRestored(restoring) : _plPlay(0)
   if (!hasSource() || el.error) return _plPlay(_plIdx, { at: leftAt?.item === item ? leftAt.sec : 0 })
   setManualPause(false)
@@ -38,7 +38,7 @@ function playRestored(restored: Promise<void>) {
   early = true
   const go = () => {
     early = false
-    if (_plAudioEl().paused) _plResume()
+    if (playerAudio.paused) _plResume()
   }
   restored.then(go, go)
 }
@@ -54,7 +54,7 @@ function resumeRealtime(el: HTMLMediaElement) {
   // Asked for inside the gesture even without data: later starts of this element then need no gesture.
   void play(el)
   if (!known) {
-    el.addEventListener('loadedmetadata', () => el === _plAudioEl() && el.paused && void play(el), {
+    el.addEventListener('loadedmetadata', () => el === playerAudio && el.paused && void play(el), {
       once: true,
     })
     if (pending) setStatus('⏳ 正在恢复实时播放…')
@@ -80,7 +80,7 @@ export function _plResumeDelayed() {
 
 function toResume() {
   if (!_plAutoResume || !currentItem()) return false
-  const el = _plAudioEl()
+  const el = playerAudio
   if (!el.paused) setAutoResume(false)
   return el.paused && !el.error && hasSource()
 }
@@ -89,7 +89,7 @@ async function autoResume() {
   resumeTimer = 0
   if (!toResume() || document.hidden) return
   try {
-    await _plAudioEl().play()
+    await playerAudio.play()
   } catch {
     return // The interruption still holds the sound; the user resumes by hand.
   }

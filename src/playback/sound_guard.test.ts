@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { tone } from '../../test/tone'
-import { _plAudioEl, startElement } from '../audio/element'
+import { playerAudio, startElement } from '../audio/element'
 import { _setVolume, startOutput } from '../audio/output'
 import { startStatus } from '../core/status/status'
 import { setItems } from '../songs/list'
@@ -13,7 +13,7 @@ test('a song that plays unheard is made audible; a volume of 0 is the user’s',
   startOutput()
   setItems([{ name: 'A', file: tone('A', 20) }], -1)
   _plPlay(0)
-  const el = _plAudioEl()
+  const el = playerAudio
   await expect.poll(() => el.currentTime).toBeGreaterThan(0)
 
   el.muted = true

@@ -1,6 +1,6 @@
 import { _rt, _rtSoundAlive } from '../audio/chain'
 import { audioCtx } from '../audio/context'
-import { _plAudioEl, _plRebuildAudioEl, hasSource } from '../audio/element'
+import { _plRebuildAudioEl, hasSource, playerAudio } from '../audio/element'
 import { features } from '../audio/features'
 import { _volGain, _zvVolume, disarmFadeIn } from '../audio/output'
 import { _spectrumOn } from '../audio/spectrum_mode'
@@ -33,7 +33,7 @@ let run: Run | null = null
 /** Call it when the song starts, or comes back to the user's ear. */
 export function _zvSoundGuard(reason: string) {
   for (const timer of run?.timers ?? []) clearTimeout(timer)
-  const now: Run = { reason, from: _plAudioEl().currentTime, timers: [], silent: 0, rebuilt: false }
+  const now: Run = { reason, from: playerAudio.currentTime, timers: [], silent: 0, rebuilt: false }
   now.timers = CHECKS_MS.map((ms, i) => window.setTimeout(() => check(now, i === 0), ms))
   run = now
 }
@@ -41,7 +41,7 @@ export function _zvSoundGuard(reason: string) {
 const short = (value: number, digits = 3) => Number(value.toFixed(digits))
 
 function check(now: Run, first: boolean) {
-  const el = _plAudioEl()
+  const el = playerAudio
   // In the background the sound engine keeps the sound alive; a pause that fades out is quiet on purpose.
   if (el.paused || el.ended || !hasSource() || document.hidden || isPausing()) return
   const moved = el.currentTime - now.from

@@ -1,4 +1,4 @@
-import { _plAudioEl } from '../audio/element'
+import { playerAudio } from '../audio/element'
 import { features } from '../audio/features'
 import { setText } from '../core/controls'
 import { copyOf } from '../core/markup'
@@ -55,7 +55,7 @@ export function _plCdPaint() {
   const length = songLength()
   const at = songTime()
   if (!row || _plSelMode || !(length > 0) || !Number.isFinite(at)) return
-  const { paused, ended } = _plAudioEl()
+  const { paused, ended } = playerAudio
   let line = cell(row, 'pl-row-prog')
   if (!line) {
     line = copyOf('plRowMarkup', '.pl-row-prog')

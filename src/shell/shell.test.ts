@@ -1,6 +1,6 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { _plAudioEl, startElement } from '../audio/element'
+import { playerAudio, startElement } from '../audio/element'
 import { _setVolume, _zvVolume } from '../audio/output'
 import { _zvDialog, _zvDialogEl } from '../core/dialog/dialog'
 import { addLayer, openLayers } from '../core/layers'
@@ -212,7 +212,7 @@ test('a tap on the hidden gear wakes and opens; the tap that entered does neithe
 
 test('keys move the song and the volume, and leave a focused button alone', async () => {
   startElement()
-  const el = _plAudioEl()
+  const el = playerAudio
   // A minute of silence.
   const wav = new Uint8Array(44 + 60 * 3000).fill(128)
   const head = new DataView(wav.buffer)

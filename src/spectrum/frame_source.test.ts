@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { _rt } from '../audio/chain'
 import { ensureAudioCtx } from '../audio/context'
-import { _plAudioEl, startElement } from '../audio/element'
+import { playerAudio, startElement } from '../audio/element'
 import { setSource } from '../audio/features'
 import { _plEnsureRealtime } from '../audio/link'
 import { startMicModeAsync, stopAudio } from '../audio/microphone'
@@ -25,7 +25,7 @@ function ownTime() {
 
 test('a chain without a signal is told; a pause and a wait for data are not', async () => {
   startElement()
-  const el = _plAudioEl()
+  const el = playerAudio
   el.src = URL.createObjectURL(new Blob([silence(20)], { type: 'audio/wav' }))
   await el.play()
   setSource('player')

@@ -1,6 +1,6 @@
 import { _rt, _rtSoundAlive } from '../audio/chain'
 import { _ctxRunning, analyser, audioCtx } from '../audio/context'
-import { _plAudioEl } from '../audio/element'
+import { playerAudio } from '../audio/element'
 import { FFT_BINS, features, type SpectrumFrame, setFrame } from '../audio/features'
 import { _plEnsureRealtime } from '../audio/link'
 import { _micCbCount, _micRefreshSoft, micLost, micStream } from '../audio/microphone'
@@ -85,7 +85,7 @@ let noted = 0
 let pulse = 0
 
 function fromPlayer() {
-  const el = _plAudioEl()
+  const el = playerAudio
   const playing = !el.paused
   // The capture grows with the song, whether a wave is drawn or not.
   const captured = playing && _specSrc === 'rt' ? _rtCapture(null) : null

@@ -1,4 +1,4 @@
-import { _plAudioEl, onPlayer } from '../audio/element'
+import { onPlayer, playerAudio } from '../audio/element'
 import { FFT_BINS } from '../audio/features'
 import { _specSrc, _spectrumOn } from '../audio/spectrum_mode'
 import { _idb, _idbReq, idbGet } from '../core/db/db'
@@ -96,7 +96,7 @@ function loadWhenSteady() {
   if (!mine || mine.timer) return
   mine.timer = window.setTimeout(() => {
     waiting = null
-    const el = _plAudioEl()
+    const el = playerAudio
     if (currentKey() === mine.key && !el.paused && el.readyState >= el.HAVE_FUTURE_DATA)
       void _specLoad(mine.item)
   }, STEADY_MS)

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tone } from '../../test/tone'
 import { _rt, _rtSoundAlive } from '../audio/chain'
 import { _plCloseAudioCtx, audioCtx, ensureAudioCtx } from '../audio/context'
-import { _plAudioEl, startElement } from '../audio/element'
+import { playerAudio, startElement } from '../audio/element'
 import { _plEnsureRealtime, _plFreshAudioCtx, dropChain, startLink } from '../audio/link'
 import { _setVolume, _volGain } from '../audio/output'
 import { _specSrc, _spectrumOn, setSpecSrc } from '../audio/spectrum_mode'
@@ -21,11 +21,11 @@ beforeEach(async () => {
   startElement()
   _setVolume(0.5, false)
   setSpecSrc('decode')
-  _plAudioEl().src = url
-  await _plAudioEl().play()
+  playerAudio.src = url
+  await playerAudio.play()
 })
 afterEach(() => {
-  _plAudioEl().pause()
+  playerAudio.pause()
   _plCloseAudioCtx()
   vi.restoreAllMocks()
 })
@@ -37,17 +37,17 @@ function hide(hidden: boolean) {
 }
 async function linked() {
   await expect.poll(() => _plEnsureRealtime() && _rtSoundAlive()).toBe(true)
-  expect(_plAudioEl().volume).toBe(1)
+  expect(playerAudio.volume).toBe(1)
   await expect.poll(() => _volGain?.gain.value).toBeCloseTo(0.5)
 }
 /** The song plays on from where it was. */
 async function goesOn() {
-  const { currentTime } = _plAudioEl()
-  await expect.poll(() => _plAudioEl().currentTime).toBeGreaterThan(currentTime + 0.2)
+  const { currentTime } = playerAudio
+  await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(currentTime + 0.2)
 }
 async function native() {
   expect(_rt).toBeNull()
-  expect(_plAudioEl().volume).toBe(0.5)
+  expect(playerAudio.volume).toBe(0.5)
   await goesOn()
 }
 
@@ -126,9 +126,9 @@ test('a second click on the source switch wins over the first, which still tries
 test('a pause closes the output, and the next start opens it to the volume of that moment', async () => {
   await linked()
   _plPause()
-  await expect.poll(() => _plAudioEl().paused).toBe(true)
+  await expect.poll(() => playerAudio.paused).toBe(true)
   await expect.poll(() => _volGain?.gain.value).toBeLessThan(0.001)
-  await _plAudioEl().play()
+  await playerAudio.play()
   _setVolume(0.25, false) // in the middle of the fade
   await expect.poll(() => _volGain?.gain.value).toBeCloseTo(0.25, 3)
 })

@@ -1,4 +1,4 @@
-import { _plAudioEl } from '../../audio/element'
+import { playerAudio } from '../../audio/element'
 import { features, type Source, setSource, sourceChanged } from '../../audio/features'
 import { startMicMode, stopAudio } from '../../audio/microphone'
 import { showRows } from '../../core/controls'
@@ -23,7 +23,7 @@ function _setSourceUI(source: Source) {
 
 function useMicrophone() {
   setSource('mic')
-  if (!_plAudioEl().paused) _plPause()
+  if (!playerAudio.paused) _plPause()
   stopAudio()
   closeLink()
   clearLyrics()

@@ -1,4 +1,4 @@
-import { _plAudioEl } from '../../audio/element'
+import { playerAudio } from '../../audio/element'
 import { _hapt } from '../../core/haptics'
 import { part } from '../../core/markup'
 import { _rotXY } from '../../core/page'
@@ -72,5 +72,5 @@ export function startBall() {
   }
   bassChanged.on((bass) => ball.style.setProperty('--b', String(bass)))
   playStateChanged.on(_zvSyncBallIcon)
-  _zvSyncBallIcon(!_plAudioEl().paused)
+  _zvSyncBallIcon(!playerAudio.paused)
 }

@@ -1,6 +1,6 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { tone } from '../../../test/tone'
-import { _plAudioEl, startElement } from '../../audio/element'
+import { playerAudio, startElement } from '../../audio/element'
 import { hooks } from '../../core/hooks'
 import { part } from '../../core/markup'
 import { startStatus } from '../../core/status/status'
@@ -54,7 +54,7 @@ beforeEach(() => {
   delete hooks.crossfade
   startStatus()
   startElement()
-  vi.spyOn(_plAudioEl(), 'play').mockResolvedValue()
+  vi.spyOn(playerAudio, 'play').mockResolvedValue()
   setItems([...'ABCD'].map(song), -1)
   setPlayMode('loop')
   setSrcKeys(null)
@@ -123,7 +123,7 @@ test('a song whose bytes are on their way is on the card at once', async () => {
 })
 
 test('the line seeks up to its dead end, and says where', async () => {
-  const el = _plAudioEl()
+  const el = playerAudio
   let at = 0
   const currentTime = {
     get: () => at,
@@ -161,7 +161,7 @@ test('the line seeks up to its dead end, and says where', async () => {
 test('the crossfade is told in the bar; held, the middle card asks for it', async () => {
   const fade = { get: () => 8, busy: vi.fn(() => false), fading: () => false, mixNow: vi.fn(() => false) }
   hooks.crossfade = fade
-  const el = _plAudioEl()
+  const el = playerAudio
   let at = 100
   Object.defineProperties(el, {
     duration: { value: 180 },

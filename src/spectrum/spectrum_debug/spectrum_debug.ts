@@ -1,6 +1,6 @@
 import { _rt } from '../../audio/chain'
 import { analyser, audioCtx } from '../../audio/context'
-import { _plAudioEl } from '../../audio/element'
+import { playerAudio } from '../../audio/element'
 import { FFT_BINS, features, type SpectrumFrame } from '../../audio/features'
 import { _plRTAbort, _specLinked } from '../../audio/link'
 import { _micCbCount, micStream } from '../../audio/microphone'
@@ -66,7 +66,7 @@ export function micTrack(): string {
 }
 
 export function describePlayer(): string {
-  const el = _plAudioEl()
+  const el = playerAudio
   const item = currentItem()
   const found = !!_specCur && !!item && _specCur.key === _plKey(item)
   const branch = el.paused

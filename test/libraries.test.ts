@@ -23,6 +23,7 @@ test("a six-digit code leads to somebody's own library, and its songs play", {
   const page = await browser.newPage({ viewport: { width: 1280, height: 720 } })
   page.setDefaultTimeout(30_000)
   await page.goto(official.base)
+  await page.mouse.move(640, 360) // the controls may have hidden while the page came up
   await page.click('#mbPl')
   await page.click('.pl-tab[data-tab=online]')
   await page.click('#plNeedLogin')

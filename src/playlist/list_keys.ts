@@ -1,5 +1,5 @@
 import { hasRemote } from '../core/platform/platform'
-import { clamp } from '../core/text'
+import { rowFor } from '../core/row_keys'
 import { _plCurKeys, listEl } from './list_state'
 import { listDrawn, listRows } from './render'
 import { tapRow } from './row_tap'
@@ -53,14 +53,11 @@ function onKey(e: KeyboardEvent) {
   if (!(el === list || el.matches('.pl-item'))) return
   // A row that was scrolled out of the page has left the focus to the list.
   const at = listRows.rowOf(el)?.index ?? _plCurKeys.indexOf(_plKbKey)
-  const last = _plCurKeys.length - 1
-  const to = { ArrowUp: at - 1, ArrowDown: at + 1, Home: 0, End: last, Enter: at }[e.key]
-  if (to === undefined || last < 0) return
-  // A remote control has no other keys to leave the list.
-  if (hasRemote && to !== clamp(to, 0, last)) return
+  const to = e.key === 'Enter' ? at : rowFor(e, at, _plCurKeys.length)
+  if (to === undefined || to < 0 || !_plCurKeys.length) return
   e.preventDefault()
   e.stopPropagation()
-  const row = listRows.reveal(clamp(to, 0, last))
+  const row = listRows.reveal(to)
   if (e.key === 'Enter') row?.click()
   else row?.focus({ preventScroll: true })
 }

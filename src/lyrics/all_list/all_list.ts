@@ -1,9 +1,9 @@
 import { addLayer, askLayer, layerOpen, layerOpened } from '../../core/layers'
 import { copyOf, part } from '../../core/markup'
 import { pageSize } from '../../core/page'
-import { hasRemote } from '../../core/platform/platform'
+import { rowFor } from '../../core/row_keys'
 import { setStatus } from '../../core/status/status'
-import { clamp, fmtTime } from '../../core/text'
+import { fmtTime } from '../../core/text'
 import { currentItem } from '../../songs/list'
 import { _zvTitle } from '../../songs/tags'
 import { currentSongSec } from '../clock'
@@ -76,16 +76,13 @@ function align(time: number) {
 }
 
 function onKey(e: KeyboardEvent) {
-  if (e.ctrlKey || e.metaKey || e.altKey || !lyrics.lines.length) return
+  if (!lyrics.lines.length) return
   const row = document.activeElement?.closest<HTMLElement>('.lyric-all-item')
   const at = row ? Number(row.dataset.idx) : _laCur
-  const last = lyrics.lines.length - 1
-  const to = { ArrowUp: at - 1, ArrowDown: at + 1, Home: 0, End: last }[e.key]
+  const to = rowFor(e, at, lyrics.lines.length)
   if (to === undefined) return
-  // A remote control has no other keys to leave the list.
-  if (hasRemote && to !== clamp(to, 0, last)) return
   e.preventDefault()
-  const next = rowAt(clamp(to, 0, last))
+  const next = rowAt(to)
   setStop(next)
   next?.focus()
 }

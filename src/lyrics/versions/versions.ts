@@ -1,6 +1,7 @@
 import type { LyricCandidate } from '../../../protocol/recognition'
 import { features } from '../../audio/features'
 import { copyOf, part } from '../../core/markup'
+import { rowFor } from '../../core/row_keys'
 import { setStatus } from '../../core/status/status'
 import { leFmt } from '../../core/text'
 import { songChanging } from '../../songs/events'
@@ -186,9 +187,9 @@ function open() {
   const onKey = (e: KeyboardEvent) => {
     const all = items()
     const at = all.indexOf(document.activeElement as HTMLElement)
-    const to = { ArrowDown: at + 1, ArrowUp: at - 1 + all.length, Home: 0, End: all.length - 1 }[e.key]
+    const to = rowFor(e, at, all.length, { ring: true })
     if (e.key === 'Escape') close()
-    else if (to !== undefined) all[to % all.length]?.focus()
+    else if (to !== undefined) all[to]?.focus()
     else return
     e.preventDefault()
     e.stopPropagation()

@@ -3,7 +3,7 @@ import { paintSwitch, setText } from '../../core/controls'
 import { addLayer, layerOpened } from '../../core/layers'
 import { _setSpecStrip } from '../../core/layout/layout'
 import { copyOf, part } from '../../core/markup'
-import { hasRemote } from '../../core/platform/platform'
+import { rowFor } from '../../core/row_keys'
 import { setStatus } from '../../core/status/status'
 import { shapeChanged } from '../../spectrum/config'
 import { _plToggleSpectrum } from '../../spectrum/switch'
@@ -123,20 +123,10 @@ function onKey(e: KeyboardEvent) {
   const all = cards()
   const at = all.indexOf(document.activeElement as HTMLElement)
   const columns = all.filter((card) => card.offsetTop === all[0]?.offsetTop).length
-  const to = {
-    ArrowRight: at + 1,
-    ArrowDown: at + columns,
-    ArrowLeft: at - 1,
-    ArrowUp: at - columns,
-    Home: 0,
-    End: all.length - 1,
-  }[e.key]
+  const to = rowFor(e, at, all.length, { columns })
   if (at < 0 || to === undefined) return
-  const next = all[to]
-  // A remote control has no other keys to leave the cards.
-  if (!next && hasRemote) return
   e.preventDefault()
-  next?.focus()
+  all[to]?.focus()
 }
 
 export function startWaveStyles() {

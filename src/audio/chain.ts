@@ -23,12 +23,14 @@ export interface RealtimeChain {
 /** The chain that the song sounds through ("realtime"); null while it plays natively. */
 export let _rt: RealtimeChain | null = null
 
-/** There is a new chain, or the old one has another analyser: taps connect to it now. */
-export const chainBuilt = event('chainBuilt')
+/** There is a new chain, the old one has another analyser, or it is gone: taps follow. */
+export const chainChanged = event('chainChanged')
 
 /** For `link` alone. */
 export function setChain(chain: RealtimeChain | null) {
+  if (chain === _rt) return
   _rt = chain
+  chainChanged()
 }
 
 /** Sound really flows through the chain. */

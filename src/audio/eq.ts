@@ -12,7 +12,7 @@ import { clamp, isRecord } from '../core/text'
 import { _ensurePeq, _peqBands, bypassPeq, peqChanged } from './peq'
 
 /** Ten gains in dB, lowest band first. */
-export type EqCurve = number[]
+export type EqCurve = readonly number[]
 export interface SavedEqCurve {
   g: EqCurve
   /** When it was saved, ms since the epoch. */
@@ -57,7 +57,7 @@ export let _eqPreAuto = false
 
 const MINE = 'zv_eq_mine_v1'
 /** The user's own curves by name. Without a prototype: any text is a name. */
-export let _eqMine: Record<string, SavedEqCurve> = Object.create(null)
+let _eqMine: Record<string, SavedEqCurve> = Object.create(null)
 
 /** The preamp and the ten filters, on one audio context. */
 export let _eqPre: GainNode | null = null

@@ -1,7 +1,7 @@
 import { hooks } from '../core/hooks'
 import { _isAndroid } from '../core/platform/platform'
 import { elementReplaced } from '../songs/events'
-import { _rt, chainBuilt, type RealtimeChain, setChain } from './chain'
+import { _rt, type RealtimeChain, setChain } from './chain'
 import { _plCloseAudioCtx, contextGone, ensureAudioCtx, newAnalyser, wakeAudioCtx } from './context'
 import { _plRebuildAudioEl, playerAudio } from './element'
 import { _eqChain } from './eq'
@@ -74,7 +74,6 @@ function build(el: HTMLAudioElement): boolean {
     throw error
   }
   _applyVolume()
-  chainBuilt()
   return true
 }
 
@@ -121,7 +120,6 @@ export function _plRebuildAnalyser(size: number, smooth: number) {
     const next = newAnalyser(ctx, size, smooth)
     an.disconnect()
     setChain(wire(ctx, src, next))
-    chainBuilt()
   } catch (error) {
     console.error('[spec] FFT 热切换失败', error)
   }

@@ -4,7 +4,7 @@ import { onStoredElsewhere, store, storedFlag, storedJson, storeFlag, storeJson 
 import { clamp, isRecord } from '../core/text'
 import { songStarted } from '../songs/events'
 import { currentKey } from '../songs/list'
-import { _rt, chainBuilt } from './chain'
+import { _rt, chainChanged } from './chain'
 import { playerAudio } from './element'
 
 // Two treatments of the player's chain, behind the analyser: what is measured and tapped stays as it was.
@@ -131,7 +131,7 @@ function startNorm() {
   }
   setInterval(tick, TICK_MS)
   // At once, or the song would be heard to jump to its gain.
-  chainBuilt.on(tick)
+  chainChanged.on(tick)
   songStarted.on(tick)
 }
 

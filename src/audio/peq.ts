@@ -17,18 +17,19 @@ const SAVE_MS = 300
 
 const defaults = (): PeqBand[] => _PEQ_FREQS.map((f) => ({ f, q: 1, g: 0 }))
 
-export let _peqBands = defaults()
+export let _peqBands: readonly Readonly<PeqBand>[] = defaults()
 export let _peqNodes: { ctx: BaseAudioContext; nodes: BiquadFilterNode[] } | null = null
 let _peqSaveT = 0
 /** Both equalisers pass the sound on unchanged: `_eqSetBypass` says so. */
 let bypass = false
 
-/** A band is another than before. */
+/** A band is another than before: whoever shows the bands, or whether they act, paints it. */
 export const peqChanged = event('peqChanged')
 
 declare global {
   interface Window {
-    __zvPeq: typeof hook & { show?(): void; close?(): void }
+    /** The panel adds what it can do. */
+    __zvPeq: typeof hook & { show?(): void; close?(): void; paint?(): void }
   }
 }
 
@@ -40,7 +41,6 @@ const hook = {
   flush: _peqSaveNow,
   reload: _peqLoad,
   active: _peqActive,
-  paint: _peqPaintChip,
   ready: () => !!_peqNodes && _peqNodes.ctx === audioCtx,
   nodes: () =>
     _peqNodes?.nodes.map(({ frequency, Q, gain }) => ({ f: frequency.value, q: Q.value, g: gain.value })) ??
@@ -82,22 +82,16 @@ export function _peqLoad() {
   use(kept.length === _PEQ_FREQS.length ? kept.map(_peqSanitize) : defaults())
 }
 
-function use(bands: PeqBand[]) {
+function use(bands: readonly PeqBand[]) {
   _peqBands = bands
-  changed()
-}
-
-function changed() {
   _applyPeq()
-  _peqPaintChip()
   peqChanged()
 }
 
 export function _peqSet(i: number, patch: Partial<PeqBand>): boolean {
   const band = _peqBands[Math.trunc(i)]
   if (!band) return false
-  patchBand(band, patch)
-  changed()
+  use(_peqBands.map((one) => (one === band ? patchBand({ ...band }, patch) : one)))
   _peqSave()
   return true
 }
@@ -110,14 +104,6 @@ export function _peqReset(): true {
 
 export function _peqActive(): boolean {
   return _peqBands.some((band) => Math.abs(band.g) > 0.01)
-}
-
-/** The button that opens the bands shows whether they act. */
-export function _peqPaintChip() {
-  const chip = document.getElementById('eqPeqBtn')
-  if (!chip) return
-  chip.classList.toggle('on', _peqActive())
-  chip.title = _peqActive() ? '参数均衡：已启用（有非零增益）' : '参数均衡：全平（透明）'
 }
 
 const gainOf = (band: PeqBand) => (bypass ? 0 : band.g)

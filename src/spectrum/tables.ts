@@ -8,7 +8,7 @@ import { _plKey, currentItem } from '../songs/list'
 import { _bsPline, _bsZero } from './band_pipeline'
 
 // A song's frames, stored: the spectrum moves with the song's time alone while the element plays natively. Library
-// servers make the tables (`spectrum_remote`). What the realtime chain measures is kept in the same form.
+// servers make the tables (`remote_tables`). What the realtime chain measures is kept in the same form.
 
 export const SPEC_FPS = 30
 /** Records of any other version count as missing. */

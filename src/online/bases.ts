@@ -3,6 +3,7 @@ import { API_BASE } from '../core/server/api_base'
 import { ask, serverAt } from '../core/server/ask'
 import { stored } from '../core/store'
 import { DESKTOP_SERVER_PORT } from '../settings'
+import { _onlineBaseClean } from './address'
 import { askHealth } from './health'
 import { _libPairAutoRefresh } from './pairing'
 import {
@@ -11,7 +12,6 @@ import {
   _libStoreLoad,
   _libStoreSave,
   _libUpsert,
-  _onlineBaseClean,
   LIB_ACTIVE,
   LIB_BASE,
   LIBS,

@@ -1,10 +1,16 @@
 import { _accLoggedIn } from '../core/server/account'
-import { _plOnlineList } from './online_list'
 import { LIB_ACTIVE, LIBS } from './registry'
 import { type OnlineItem, storedRows } from './rows'
 
-// The songs of every registered library, also of those that are not connected now: likes and recent plays may name
-// songs that only a library has.
+// The songs of the library that is being browsed, and of every other registered one, also of those that are not
+// connected now: likes and recent plays may name songs that only a library has.
+
+/** Songs of the library that is being browsed, in its order. */
+export let _plOnlineList: readonly OnlineItem[] = []
+export function setOnlineList(rows: readonly OnlineItem[]) {
+  _plOnlineList = rows
+  _plCloudMapDrop()
+}
 
 /** All of them by song key; null until somebody asks. */
 let _plCloudMapCache: Map<string, OnlineItem> | null = null

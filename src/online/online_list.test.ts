@@ -3,13 +3,13 @@ import { _accSetName, _accSetToken } from '../core/server/account'
 import { startApiBase } from '../core/server/api_base'
 import { startStatus } from '../core/status/status'
 import { _onlineBaseReady } from './bases'
+import { _plOnlineList } from './cloud_rows'
 import { loadNotice } from './load_notice'
 import {
   _libAfterChange,
   _plOnlineAfterLogin,
   _plOnlineAfterLogout,
   _plOnlineFetch,
-  _plOnlineList,
   startOnlineList,
 } from './online_list'
 import { _libConnect, _libDisconnect, _libUpsertCode, LIB_ACTIVE, LIB_STORE } from './registry'

@@ -8,7 +8,7 @@ import { isWholeHere } from '../storage/hydrate'
 import { saveLibrary } from '../storage/library_record'
 import { _onlineBaseReady, ONLINE_BASE } from './bases'
 import { library } from './channels'
-import { _plCloudMapDrop } from './cloud_rows'
+import { _plCloudMapDrop, _plOnlineList, setOnlineList } from './cloud_rows'
 import { loadNotice, setLoadNotice } from './load_notice'
 import { _libPairAutoRefresh } from './pairing'
 import {
@@ -34,9 +34,7 @@ import { _libDirectWait } from './same_machine'
 const PATIENCE_MS = 12_000
 const DIRECT_MS = 800
 
-/** Songs of the active library, in its order. */
-export let _plOnlineList: OnlineItem[] = []
-/** Whose songs they are. */
+/** Whose songs are in `_plOnlineList`. */
 let shown = ''
 
 /** Libraries whose list is known, each with the number of the request that brought it. */
@@ -51,11 +49,10 @@ const asking = new Set<string>()
 const isRead = () => _plOnlineList.length > 0 && shown === LIB_ACTIVE && _plOnlineOnce.has(LIB_ACTIVE)
 const isKnown = () => isRead() || asking.has(LIB_ACTIVE)
 
-function show(rows: OnlineItem[], lib: string, request: number) {
-  _plOnlineList = rows
+function show(rows: readonly OnlineItem[], lib: string, request: number) {
+  setOnlineList(rows)
   shown = lib
   _plOnlineOnce.set(lib, request)
-  _plCloudMapDrop()
 }
 
 /** Each library is asked for its list once more. */
@@ -63,8 +60,7 @@ export const askListsAgain = () => _plOnlineOnce.clear()
 
 function forget() {
   _plOnlineOnce.clear()
-  _plOnlineList = []
-  _plCloudMapDrop()
+  setOnlineList([])
 }
 
 /** Fills an empty list from the stored copy; tells whether there is one. Asks no network and fires nothing. */
@@ -112,7 +108,7 @@ async function read(lib: LibraryEntry, bg: boolean, retried: boolean) {
   const isOver = () => LIB_ACTIVE !== id || isLate()
 
   say(`📡️ 正在加载「${name}」…`)
-  await _libDirectWait(id, DIRECT_MS)
+  await _libDirectWait(lib, DIRECT_MS)
   if (isOver()) return
   const answer = await readSongs()
   if (isLate()) return
@@ -214,7 +210,7 @@ export function startOnlineList() {
   onStoredElsewhere([LIB_STORE], takeOver)
   librariesChanged.on(() => {
     // The new one's songs come with the next drawing, from their stored copy.
-    if (shown !== LIB_ACTIVE) _plOnlineList = []
+    if (shown !== LIB_ACTIVE) setOnlineList([])
     _plCloudMapDrop()
     listChanged()
   })

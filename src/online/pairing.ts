@@ -1,15 +1,8 @@
 import { _accApi, _accLoggedIn } from '../core/server/account'
 import { ask } from '../core/server/ask'
 import { store, stored } from '../core/store'
-import {
-  _libApplyActive,
-  _libById,
-  _libStoreSave,
-  _libUpsertCode,
-  _onlineBaseClean,
-  LIBS,
-  librariesChanged,
-} from './registry'
+import { _onlineBaseClean } from './address'
+import { _libApplyActive, _libById, _libStoreSave, _libUpsertCode, LIBS, librariesChanged } from './registry'
 
 // Six digits lead to a library, wherever it is today.
 

@@ -2,18 +2,26 @@ import { inDesktopShell } from '../core/platform/platform'
 import { ask, serverAt } from '../core/server/ask'
 import { isRecord } from '../core/text'
 import { DESKTOP_SERVER_PORT } from '../settings'
+import { _onlineBaseClean } from './address'
 import { askHealth } from './health'
-import { _libById, _onlineBaseClean, type LibraryEntry } from './registry'
 import { storedRows } from './rows'
 
 // A user's own library often runs on the very machine that shows the page, while its address leads through a slow
 // tunnel. There its songs are fetched without the detour.
 
+/** What counts here of an entry of the registry. */
+interface Library {
+  id: string
+  url: string
+  official: boolean
+}
+
 const PATIENCE_MS = 1500
 const SAMPLE = 60
 
 /** Addresses on this machine by library id; empty while it is not known, or when the library is elsewhere. */
-export const _LIB_DIRECT = new Map<string, string>()
+const direct = new Map<string, string>()
+export const _LIB_DIRECT: ReadonlyMap<string, string> = direct
 /** One search for each library in the page's life. */
 const _LIB_DP = new Map<string, Promise<void>>()
 
@@ -22,7 +30,7 @@ export const isOwnMachine = () =>
   inDesktopShell || location.protocol === 'file:' || /^(localhost|127\.0\.0\.1)$/.test(location.hostname)
 
 /** Looks for the library on this machine; null when there is nothing to look for. The promise never rejects. */
-export function _libDirectProbe(lib: LibraryEntry | null): Promise<void> | null {
+export function _libDirectProbe(lib: Library | null): Promise<void> | null {
   if (!lib?.url || lib.official) return null
   const running = _LIB_DP.get(lib.id)
   if (running || !isOwnMachine()) return running ?? null
@@ -31,11 +39,11 @@ export function _libDirectProbe(lib: LibraryEntry | null): Promise<void> | null 
   return probe
 }
 
-async function look({ id, url }: LibraryEntry) {
+async function look({ id, url }: Library) {
   const base = `http://127.0.0.1:${new URL(url).port || DESKTOP_SERVER_PORT}`
   const health = await askHealth(base, PATIENCE_MS)
   if (health?.service !== 'zelvori-audio') return
-  if (_onlineBaseClean(health.mediaBase) === url || (await hasSameSongs(base, id))) _LIB_DIRECT.set(id, base)
+  if (_onlineBaseClean(health.mediaBase) === url || (await hasSameSongs(base, id))) direct.set(id, base)
 }
 
 async function hasSameSongs(base: string, lib: string) {
@@ -51,7 +59,8 @@ async function hasSameSongs(base: string, lib: string) {
 }
 
 /** Waits until it is known whether the library is on this machine, but no longer than that. */
-export async function _libDirectWait(id: string, ms: number) {
-  const probe = _libDirectProbe(_libById(id))
-  if (probe && !_LIB_DIRECT.get(id)) await Promise.race([probe, new Promise((done) => setTimeout(done, ms))])
+export async function _libDirectWait(lib: Library | null, ms: number) {
+  const probe = _libDirectProbe(lib)
+  if (lib && probe && !direct.get(lib.id))
+    await Promise.race([probe, new Promise((done) => setTimeout(done, ms))])
 }

@@ -3,7 +3,7 @@ import { tone } from '../../test/tone'
 import { playerAudio, startElement } from '../audio/element'
 import { idbDel, idbKeys, idbPut, openDatabase } from '../core/db/db'
 import { startStatus } from '../core/status/status'
-import { _plOnlineList } from '../online/online_list'
+import { _plOnlineList, setOnlineList } from '../online/cloud_rows'
 import { _plItems, _plKey, type PlaylistItem, setItems } from '../songs/list'
 import { _dlCacheMap, _dlProg } from '../storage/download_state'
 import { _plLibReadyResolve } from '../storage/library_ready'
@@ -24,7 +24,7 @@ beforeEach(async () => {
   _plLibReadyResolve()
   for (const store of ['files', 'meta'] as const) await idbDel(store, await idbKeys(store))
   for (const map of [_dlCacheMap, _opfList, _dlProg]) map.clear()
-  _plOnlineList.length = 0
+  setOnlineList([])
 })
 
 test.each([
@@ -36,7 +36,7 @@ test.each([
     const own = { ...song('own'), ...more }
     setItems([own], -1)
     const key = _plKey(own)
-    _plOnlineList.push({ id: 'r1', name: 'own', size: own.size ?? 0, fkey: key, _lib: 'home' })
+    setOnlineList([..._plOnlineList, { id: 'r1', name: 'own', size: own.size ?? 0, fkey: key, _lib: 'home' }])
     for (const one of [key, `lf:${key}:0`, `dl:${key}:12`, `dl:${key}:x|1:0`]) await idbPut('files', one, 1)
     _dlCacheMap.set(key, { status: 'full' })
     await _plCacheDeleteKeys([key])

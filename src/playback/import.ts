@@ -16,7 +16,7 @@ import { saveLibrary, whileImporting } from '../storage/library_record'
 import { _opfRemove, _opfStoreLocalFile } from '../storage/private_store'
 import { releaseUrl } from '../storage/when_left'
 import { _plPlay } from './play'
-import { _plBigPrepare } from './sources/pieces'
+import { _plBigPrepare, forgetCut } from './sources/pieces'
 import { forgetWays } from './sources/source_of'
 
 // Takes the user's own files into the list, where they play at once, and stores them one after the other, so that
@@ -223,6 +223,7 @@ async function useStored(item: PlaylistItem, mark: 'idbKey' | 'opfKey' | 'lfKey'
     return
   }
   releaseUrl(key, item.url)
+  forgetCut(item)
   Object.assign(item, { [mark]: key, file: null, url: '' })
 }
 

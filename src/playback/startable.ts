@@ -1,5 +1,4 @@
-import { _plCloudRowMap } from '../online/cloud_rows'
-import { _plOnlineList } from '../online/online_list'
+import { _plCloudRowMap, _plOnlineList } from '../online/cloud_rows'
 import type { OnlineItem } from '../online/rows'
 import { _plKey } from '../songs/key'
 import { _plItems, indexOfKey, type PlaylistItem } from '../songs/list'

@@ -4,8 +4,8 @@ import { hooks } from '../core/hooks'
 import { part } from '../core/markup'
 import { _accSetToken } from '../core/server/account'
 import { startApiBase } from '../core/server/api_base'
+import { _plOnlineList, setOnlineList } from '../online/cloud_rows'
 import { setLoadNotice } from '../online/load_notice'
-import { _plOnlineList } from '../online/online_list'
 import { LIBS, settleOfficial } from '../online/registry'
 import { _plCurKeys, setTab } from './list_state'
 import { setPlayerPanel, startPanel } from './panel/panel'
@@ -16,7 +16,8 @@ const buttons = () => [...document.querySelectorAll('#plList .pl-act')].map((el)
 
 afterEach(() => {
   setTab('all')
-  LIBS.length = _plOnlineList.length = 0
+  LIBS.length = 0
+  setOnlineList([])
 })
 
 test('an empty online tab says why, and what the loader said stays', () => {
@@ -46,7 +47,7 @@ test('an empty online tab says why, and what the loader said stays', () => {
   _plRender()
   expect([lines(), buttons()]).toEqual([['⚠️ 无法连接「家」', '<img src=x>\n本地音乐不受影响。'], ['⟳ 重试']])
 
-  _plOnlineList.push({ id: '1.mp3', name: 'a', size: 3, fkey: 'a|3' })
+  setOnlineList([..._plOnlineList, { id: '1.mp3', name: 'a', size: 3, fkey: 'a|3' }])
   _plRender()
   expect([lines(), _plCurKeys]).toEqual([[], ['a|3']])
   setLoadNotice(null)

@@ -1,10 +1,12 @@
 import { playerAudio } from '../../audio/element'
 import { Policy } from '../../core/platform/platform'
 import { _bc } from '../../core/runlog/breadcrumbs'
+import { _plKey } from '../../songs/key'
 import type { PlaylistItem } from '../../songs/list'
 import { _plBigLocalRaw, _plBigSize } from '../../storage/big_files'
 import { _audioMime } from '../../storage/file_url'
 import { mp3Rate } from '../../storage/mp3'
+import { releaseUrl } from '../../storage/when_left'
 import type { Source } from './source'
 import { streams } from './worker'
 
@@ -32,8 +34,11 @@ export interface BigSegInfo {
 /** How songs are cut; null for those that cannot be: they are no MP3, or their rate varies. */
 const cuts = new WeakMap<PlaylistItem, BigSegInfo | null>()
 export const _big = (item: PlaylistItem): Readonly<BigSegInfo> | null | undefined => cuts.get(item)
-/** The song has other bytes now. */
-export const forgetCut = (item: PlaylistItem) => void cuts.delete(item)
+/** The song has another file now. */
+export function forgetCut(item: PlaylistItem) {
+  for (const url of Object.values(cuts.get(item)?.urls ?? {})) releaseUrl(_plKey(item), url)
+  cuts.delete(item)
+}
 
 /** A big song of this device that the service worker does not stream. */
 export const _plIsBigLocal = (item: PlaylistItem) => _plBigLocalRaw(item) && !streams(item)

@@ -3,7 +3,7 @@ import { startElement } from '../../audio/element'
 import { openDatabase } from '../../core/db/db'
 import { part } from '../../core/markup'
 import { startStatus } from '../../core/status/status'
-import { _plOnlineList } from '../../online/online_list'
+import { _plOnlineList, setOnlineList } from '../../online/cloud_rows'
 import { _plCacheKeys } from '../../playback/cache_delete'
 import { _plItems, setItems } from '../../songs/list'
 import { _dlCacheMap, _dlProg } from '../../storage/download_state'
@@ -21,7 +21,7 @@ test('the bar counts songs that a library has too, and its button frees them', a
     names.map((name, i) => ({ name, size: 9, oid: ['1', '2', ''][i] })),
     -1,
   )
-  _plOnlineList.push({ id: 'r', name: 'row', size: 9, fkey: 'row|9' })
+  setOnlineList([..._plOnlineList, { id: 'r', name: 'row', size: 9, fkey: 'row|9' }])
   for (const name of names) _opfList.set(keyOf(name), { name, size: 4 * 1024 ** 2 })
   _dlProg.set(keyOf('loading'), 0.5)
   _dlCacheMap.set('row|9', { status: 'partial', bytes: 1024 ** 2, size: 9 * 1024 ** 2 })

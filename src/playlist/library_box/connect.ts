@@ -1,6 +1,7 @@
 import { _accLoggedIn } from '../../core/server/account'
 import { setStatus } from '../../core/status/status'
 import { _accReflect, _needLoginUi } from '../../online/account_session'
+import { _onlineBaseClean } from '../../online/address'
 import { ONLINE_BASE } from '../../online/bases'
 import { _libAfterChange } from '../../online/online_list'
 import { codesAreFresh, resolveCode } from '../../online/pairing'
@@ -10,7 +11,6 @@ import {
   _libStoreSave,
   _libUpsert,
   _libUpsertCode,
-  _onlineBaseClean,
   LIB_CONNECT_MAX,
   type LibraryEntry,
   librariesChanged,

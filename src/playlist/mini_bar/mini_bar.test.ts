@@ -4,7 +4,7 @@ import { playerAudio, startElement } from '../../audio/element'
 import { hooks } from '../../core/hooks'
 import { part } from '../../core/markup'
 import { startStatus } from '../../core/status/status'
-import { _plOnlineList } from '../../online/online_list'
+import { setOnlineList } from '../../online/cloud_rows'
 import { _plHistSeed } from '../../playback/history'
 import { _plPlay } from '../../playback/play'
 import { setSrcKeys } from '../../playback/transport'
@@ -82,10 +82,10 @@ test('the cards name the songs that a swipe will play', () => {
   setPlayMode('loop')
   // One entry, started from a library of three.
   const rows = ['x', 'y', 'z'].map((name) => ({ id: name, name, size: 1, fkey: `${name}|1` }))
-  _plOnlineList.splice(0, Infinity, ...rows)
+  setOnlineList(rows)
   setSrcKeys(rows.map(({ fkey }) => fkey))
   expect(show([{ name: 'y', size: 1, oid: 'y', online: true }], 0)).toEqual(['x', 'y', 'z'])
-  _plOnlineList.length = 0
+  setOnlineList([])
 })
 
 test('a far or a fast swipe plays the neighbour, anything less springs back', () => {

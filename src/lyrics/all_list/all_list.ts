@@ -96,6 +96,7 @@ function _onLyricsListClick() {
   panel().classList.add('show')
   if (coversPage() && layerOpen('playerPanel')) askLayer('playerPanel', 'giveWay')
   buildLyricsAllList()
+  layerOpened('lyricsAllPanel')
   panel().focus({ preventScroll: true })
 }
 

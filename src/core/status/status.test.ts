@@ -1,0 +1,33 @@
+import { beforeEach, expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { part } from '../markup'
+import { setStatus, startStatus } from './status'
+
+beforeEach(startStatus)
+
+const long = '服务器的磁盘写不进去，可能已满。'.repeat(6)
+const box = (id: string) => part(id).getBoundingClientRect()
+
+test.for([
+  ['a computer', 1280, 720, ['playerPanel', 'lyricsAllPanel']],
+  ['a computer', 1280, 720, ['settingsPanel']],
+  ['a phone on its side', 844, 390, ['playerPanel']],
+] as const)('on %s %i × %i a message stands beside %j', async ([, w, h, open]) => {
+  await page.viewport(w, h)
+  setStatus(long)
+  expect(box('#status').width).toBeGreaterThan(w / 2)
+  for (const id of open) part(`#${id}`).classList.add('show')
+  setStatus(long)
+  expect(box('#status').width).toBeGreaterThan(240)
+  for (const id of open) expect(box('#status').right).toBeLessThan(part(`#${id}`).offsetLeft)
+})
+
+test('on a phone it lies over the title of a panel that fills the page, not over what it speaks of', async () => {
+  await page.viewport(390, 844)
+  part('#playerPanel').classList.add('show')
+  setStatus('● 已恢复')
+  expect(box('#status').top).toBe(92)
+  part('#settingsPanel').classList.add('show')
+  setStatus('● 已恢复')
+  expect(box('#status').top).toBe(18)
+})

@@ -25,6 +25,8 @@ let bypass = false
 
 /** A band is another than before: whoever shows the bands, or whether they act, paints it. */
 export const peqChanged = event('peqChanged')
+/** The button that opens the bands is to show whether they act. */
+export const _peqPaintChip = event('_peqPaintChip')
 
 declare global {
   interface Window {

@@ -40,6 +40,9 @@ function setAutoNextAt(at?: number) {
   plans.nextAt = typeof at === 'number' ? performance.now() + (at - link.wsAudioTime) * 1000 : 0
 }
 
+/** It has told which recognition services it can ask. */
+export const linkStatus = event('linkStatus')
+
 /** The server offers lyrics to choose from. Those that it recommends come by themselves. */
 export const lyricChoice = event<LyricChoiceMessage>('lyricChoice')
 
@@ -148,12 +151,7 @@ const answers: { [T in LinkMessage['type']]: (message: Extract<LinkMessage, { ty
   status(message) {
     heard.auddConfigured = message.audd_configured
     heard.acrConfigured = message.acr_configured
-    const button = document.getElementById('recogBtn')
-    if (button)
-      button.title =
-        link.auddConfigured || link.acrConfigured
-          ? '用 ACRCloud/AudD 识别当前歌曲'
-          : '需设置识别 API（见日志）'
+    linkStatus()
     const { auto_lock_enabled: enabled, auto_lock_next_at_audio: nextAt, auto_lock_grace: grace } = message
     if (enabled !== undefined) follow(enabled, nextAt, grace)
   },

@@ -155,21 +155,19 @@ export function _plUnlockCurrentLyrics(): boolean {
   return true
 }
 
-function showButton(id: string, shown: boolean) {
-  const button = document.getElementById(id)
-  if (button) button.hidden = !shown
+/** The locked stretch that plays now. */
+export function lockHere() {
+  if (features.source !== 'player') return
+  const now = songTime()
+  return _plCurLocks()?.segments.find((seg) => covers(seg, now))
 }
 
 function _lockMonitorTick() {
-  const isPlayer = features.source === 'player'
-  const now = songTime()
-  const seg = _plCurLocks()?.segments.find((seg) => covers(seg, now)) ?? null
-  showButton('lockLyricsBtn', isPlayer && lyrics.lines.length > 0)
-  showButton('unlockLyricsBtn', isPlayer && !!seg)
+  const seg = lockHere()
   locksWatched()
-  if (!isPlayer || !currentItem() || playerAudio.paused) return
+  if (features.source !== 'player' || !currentItem() || playerAudio.paused) return
 
-  if (_plManual) endPlayedOut(now)
+  if (_plManual) endPlayedOut(songTime())
   if (!_plManual) {
     if (seg && seg !== _plLockActive) _plApplyLocked(seg)
     else if (!seg && _plLockActive) {
@@ -226,10 +224,5 @@ export function startLockMonitor() {
   songStarted.on(applyStored)
   sourceChanged.on(applyStored)
 
-  for (const [id, click] of Object.entries({
-    lockLyricsBtn: _onLockLyricsClick,
-    unlockLyricsBtn: _plUnlockCurrentLyrics,
-  }))
-    document.getElementById(id)?.addEventListener('click', click)
   setInterval(_lockMonitorTick, TICK_MS)
 }

@@ -2,8 +2,6 @@ import { startAllList } from './all_list/all_list'
 import { startApply } from './apply'
 import { startClips } from './clip/extract'
 import { startLyricsSwitch } from './controls/lyrics_switch'
-import { startRecogniseButton } from './controls/recognise_button'
-import { startSearch } from './controls/search'
 import { startSourceControl } from './controls/source'
 import { startFly } from './fly'
 import { startGlyphs } from './glyphs'
@@ -27,7 +25,5 @@ export const lyricsStarts = {
   startFly,
   startAllList,
   startLyricsSwitch,
-  startRecogniseButton,
-  startSearch,
   startSourceControl,
 }

@@ -15,7 +15,7 @@ import { _specCfg } from '../spectrum/config'
 import { _camBeatUpdate, _camZ } from './beat_camera'
 import { _pfN, beginFrame, ctx, DPR, drawOn, dt, endFrame, H, plain, startFrame, t, W } from './frame'
 import { _fxWillDraw } from './gl_wave/gl_wave'
-import { _lyricsArePlaying, paintNowPlaying } from './now_playing'
+import { _lyricsArePlaying, followLyricTitle } from './now_playing'
 import { _panelAnimUntil } from './panel_anim'
 import { _glowAccum } from './shapes/glow'
 import { drawShape } from './shapes/shapes'
@@ -105,7 +105,7 @@ function isDue(now: number) {
 // What is drawn
 
 function drawFrame() {
-  paintNowPlaying()
+  followLyricTitle()
   updateRecogUI()
   update(dt)
   _camBeatUpdate(dt)

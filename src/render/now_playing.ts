@@ -1,5 +1,5 @@
 import { features } from '../audio/features'
-import { setText } from '../core/controls'
+import { event } from '../core/events'
 import { _plManual } from '../lyrics/clock'
 import { _plCurLocks, covers } from '../lyrics/locks'
 import { lyrics } from '../lyrics/lyric_state'
@@ -18,17 +18,14 @@ export function _lyricsArePlaying() {
   return !!lyrics.title && lyrics.lines.length > 0
 }
 
-let shown: string | null = null
+let shown = ''
+/** Another lyric plays: its title, empty for none. */
+export const lyricTitleChanged = event<string>('lyricTitleChanged')
 
-/** The pill at the top names the song whose lyric plays. */
-export function paintNowPlaying() {
+/** Asked in every drawn frame. */
+export function followLyricTitle() {
   const title = lyrics.hidden || !_lyricsArePlaying() ? '' : lyrics.title
   if (title === shown) return
   shown = title
-  const pill = document.getElementById('nowPlaying')
-  pill?.classList.toggle('show', !!title)
-  const write = () => setText(pill?.querySelector('.np-title') ?? null, shown ?? '')
-  // Emptied at once, the pill would shrink while it fades.
-  if (title) write()
-  else setTimeout(write, 400)
+  lyricTitleChanged(title)
 }

@@ -5,13 +5,14 @@ import { setSpectrumOn } from '../audio/spectrum_mode'
 import { stars, startLayout } from '../core/layout/layout'
 import { _plLocks, type LockRecord } from '../lyrics/locks'
 import { type LockSegment, setLyrics } from '../lyrics/lyric_state'
+import { startNowPlaying } from '../shell/chrome/now_playing'
 import { _SKIN_DEFAULT, _skinCfg, _skinSave } from '../skins/skin_config'
 import { _plKey, setItems } from '../songs/list'
 import { _SPEC_DEFAULT, setSpec } from '../spectrum/config'
 import { _camBeatUpdate, _camZ } from './beat_camera'
 import { _pfN, ctx, drawOn, t } from './frame'
 import { loop, startLoop } from './loop'
-import { paintNowPlaying } from './now_playing'
+import { followLyricTitle } from './now_playing'
 import { hueBase, hueSpan } from './palette'
 import { BG_STARS, drawWarpSky, initStars, STARS, startStars } from './stars'
 
@@ -126,10 +127,11 @@ test('the camera jumps closer at a beat, and rests when switched off', () => {
 
 test('the pill names the lyric that plays, and none between locked parts', async () => {
   const song = { name: '海阔天空.mp3', size: 3 }
+  startNowPlaying()
   const pill = document.getElementById('nowPlaying') as HTMLElement
   const lockedFrom = (start: number) => {
     locks.set(_plKey(song), { segments: [{ start, end: start + 60 } as LockSegment] })
-    paintNowPlaying()
+    followLyricTitle()
   }
   setSource('player')
   setItems([song], 0)
@@ -140,7 +142,7 @@ test('the pill names the lyric that plays, and none between locked parts', async
   lockedFrom(10)
   expect(pill.classList).not.toContain('show')
   locks.clear()
-  paintNowPlaying()
+  followLyricTitle()
   expect(pill.classList).toContain('show')
   setLyrics({ title: '', lines: [] })
 })

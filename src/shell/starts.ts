@@ -3,10 +3,12 @@ import { startAccountPanel } from './account/account'
 import { startBack } from './back'
 import { startBackKey } from './back_key'
 import { startChrome } from './chrome/chrome'
+import { startNowPlaying } from './chrome/now_playing'
 import { startFullscreen } from './fullscreen'
 import { startImmersive } from './immersive'
 import { startKeys } from './keys'
 import { startRemoteFocus } from './remote_focus'
+import { startLyricRows } from './settings/lyric_rows'
 import { startRows } from './settings/rows'
 import { startSettings } from './settings/settings'
 import { startSheetScroll } from './sheet_scroll'
@@ -18,9 +20,11 @@ import { startWindowBar } from './window_bar/window_bar'
 
 export const shellStarts = {
   startChrome,
+  startNowPlaying,
   startImmersive,
   startSettings,
   startRows,
+  startLyricRows,
   startAbout,
   startAccountPanel,
   startFullscreen,

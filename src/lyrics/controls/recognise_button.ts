@@ -1,5 +1,7 @@
 import { features } from '../../audio/features'
-import { setText, showRows } from '../../core/controls'
+import { setText } from '../../core/controls'
+import { event } from '../../core/events'
+import { part } from '../../core/markup'
 import { setStatus } from '../../core/status/status'
 import { isOwnMachine } from '../../online/same_machine'
 import { currentItem } from '../../songs/list'
@@ -19,20 +21,18 @@ export function _onRecogClick() {
   setStatus('🔎 正在识别……（约 6 秒）')
 }
 
-let button: HTMLElement | null = null
-let label: HTMLElement | null = null
-let fill: HTMLElement | null = null
-let chip: HTMLElement | null = null
+/** How far a recognition is: seconds left and percent. Null when none runs. */
+export const recogProgress = event<{ seconds: number; share: number } | null>('recogProgress')
 let painted = ''
 
-/** Shows how far a recognition is, or how soon the next one comes by itself. Called in every drawn frame. */
+/** Tells how far a recognition is, and shows how soon the next one comes by itself. Called in every drawn frame. */
 export function updateRecogUI() {
   const busy = recogUI.mode === 'busy'
   const left = autoLock.enabled && autoLock.nextAt ? (autoLock.nextAt - performance.now()) / 1000 : 0
   const soon = left > 0 && left <= (autoLock.grace || 20)
   const waiting = !busy && soon && (features.source !== 'player' || isOwnMachine())
   if (!busy && !waiting) {
-    if (painted) paint('', ' 识别歌曲', 0, '')
+    if (painted) paint(null, 0)
     painted = ''
     return
   }
@@ -42,24 +42,12 @@ export function updateRecogUI() {
   const state = `${busy} ${seconds} ${share}`
   if (state === painted) return
   painted = state
-  if (busy) paint('busy', seconds > 0 ? ` 识别中 ${seconds}s` : ' 识别中…', share, '')
-  else paint('', ' 识别歌曲', 0, `自动识别 ${seconds}s`)
+  if (busy) paint({ seconds, share }, 0)
+  else paint(null, seconds)
 }
 
-function paint(name: string, text: string, share: number, soon: string) {
-  button?.classList.toggle('busy', !!name)
-  // The note before it is an element of its own.
-  if (label?.lastChild) label.lastChild.textContent = text
-  if (fill) fill.style.width = `${share}%`
-  chip?.classList.toggle('show', !!soon)
-  if (soon) setText(document.getElementById('autoLockChipText'), soon)
-}
-
-export function startRecogniseButton() {
-  button = document.getElementById('recogBtn')
-  label = button?.querySelector('.recog-label') ?? null
-  fill = button?.querySelector('.recog-fill') ?? null
-  chip = document.getElementById('autoLockChip')
-  if (button) button.onclick = _onRecogClick
-  showRows('recogBtn')
+function paint(progress: { seconds: number; share: number } | null, soon: number) {
+  recogProgress(progress)
+  part('#autoLockChip').classList.toggle('show', soon > 0)
+  if (soon > 0) setText(part('#autoLockChipText'), `自动识别 ${soon}s`)
 }

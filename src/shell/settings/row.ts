@@ -10,6 +10,8 @@ interface Row {
   text?(): string
   /** The tooltip, where it depends on the state. */
   hint?(): string
+  /** The row is there only while this holds. */
+  shown?(): boolean
   /** What the engine fires when the row may have something else to show. Taps and the opening of the settings need no
    *  event. */
   changed?: { on(listener: () => void): unknown }[]
@@ -62,17 +64,23 @@ export function openRow(id: string, { open, ...row }: OpenRow) {
   return paint
 }
 
-function bind(el: HTMLElement, control: HTMLElement, { text, hint, changed = [] }: Row, more = () => {}) {
+function bind(
+  el: HTMLElement,
+  control: HTMLElement,
+  { text, hint, shown, changed = [] }: Row,
+  more = () => {},
+) {
   const paint = () => {
     more()
     if (text) setText(el.querySelector('.val'), text())
     if (hint) control.title = hint()
+    if (shown) el.hidden = !shown()
   }
   for (const event of changed) event.on(paint)
   layerOpened.on((id) => {
     if (id === 'settingsPanel') paint()
   })
-  paint()
   showRows(el.id)
+  paint()
   return paint
 }

@@ -5,9 +5,9 @@ import { idbDel, idbKeys, idbPut, openDatabase } from '../core/db/db'
 import { startStatus } from '../core/status/status'
 import { _plOnlineList, setOnlineList } from '../online/cloud_rows'
 import { _plItems, _plKey, type PlaylistItem, setItems } from '../songs/list'
-import { _dlCacheMap, _dlProg } from '../storage/download_state'
+import { _dlCacheMap, noteCached } from '../storage/download_state'
 import { _plLibReadyResolve } from '../storage/library_ready'
-import { _opfList, _opfStoreLocalFile, opfFile } from '../storage/private_store'
+import { _opfList, _opfStoreLocalFile, noteHeld, opfFile } from '../storage/private_store'
 import { _plCacheDeleteKeys, _plCacheKeys, finishDeletions } from './cache_delete'
 import { _plPlay } from './play'
 
@@ -23,7 +23,8 @@ beforeEach(async () => {
   await openDatabase()
   _plLibReadyResolve()
   for (const store of ['files', 'meta'] as const) await idbDel(store, await idbKeys(store))
-  for (const map of [_dlCacheMap, _opfList, _dlProg]) map.clear()
+  for (const key of _dlCacheMap.keys()) noteCached(key, null)
+  for (const key of _opfList.keys()) noteHeld(key, null)
   setOnlineList([])
 })
 
@@ -38,7 +39,7 @@ test.each([
     const key = _plKey(own)
     setOnlineList([..._plOnlineList, { id: 'r1', name: 'own', size: own.size ?? 0, fkey: key, _lib: 'home' }])
     for (const one of [key, `lf:${key}:0`, `dl:${key}:12`, `dl:${key}:x|1:0`]) await idbPut('files', one, 1)
-    _dlCacheMap.set(key, { status: 'full' })
+    noteCached(key, { status: 'full' })
     await _plCacheDeleteKeys([key])
     expect(await idbKeys('files')).toEqual([`dl:${key}:x|1:0`])
     expect(_plItems).toMatchObject([{ name: 'own', file: null, opfKey: key, oid: 'r1', lib: 'home' }])

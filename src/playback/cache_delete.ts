@@ -8,9 +8,9 @@ import { _plIdx, _plItems, _plKey, currentItem, type PlaylistItem, setItems } fr
 import { _zvTitle } from '../songs/tags'
 import { dropChunks } from '../storage/big_store'
 import { _dlMetaKey, _lfMetaKey } from '../storage/chunks'
-import { _dlCacheMap, _dlProg } from '../storage/download_state'
+import { _dlCacheMap, _dlProg, noteCached } from '../storage/download_state'
 import { saveLibrary } from '../storage/library_record'
-import { _opfList, _opfRemove } from '../storage/private_store'
+import { _opfList, _opfRemove, noteHeld } from '../storage/private_store'
 import { isCurrent, releaseUrl, whenLeft } from '../storage/when_left'
 import { endDownload } from './download_cache'
 import { deleteLater, keepCopy, toDelete } from './kept_copies'
@@ -90,8 +90,8 @@ async function deleteCopy(key: string) {
   if (isCurrent(key)) {
     // The player reads from it. Should the page close first, the next start does it.
     deleteLater(key)
-    _dlCacheMap.delete(key)
-    _opfList.delete(key)
+    noteCached(key, null)
+    noteHeld(key, null)
     whenLeft(key, () => {
       if (keepCopy(key))
         void deleteBytes(key)
@@ -115,7 +115,7 @@ async function deleteBytes(key: string) {
   for (const record of [_dlMetaKey(key), _lfMetaKey(key)]) await dropChunks(record)
   await idbDelete('files', key)
   if (!(await _opfRemove(key))) throw new Error('the file is in use')
-  _dlCacheMap.delete(key)
+  noteCached(key, null)
   copyDeleted(key)
 }
 

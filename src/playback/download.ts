@@ -7,7 +7,7 @@ import { _libById } from '../online/registry'
 import type { OnlineItem } from '../online/rows'
 import { _plKey } from '../songs/key'
 import { currentItem, type PlaylistItem } from '../songs/list'
-import { _dlCacheMap, _dlProg, _plCaching, _plDlFail } from '../storage/download_state'
+import { _dlCacheMap, _dlProg, _plCaching, markDownload } from '../storage/download_state'
 import { _plCloudCache } from './download_cache'
 
 // When songs of libraries are copied to this device: the user asks for it, or plays one that is here in part.
@@ -29,7 +29,7 @@ const cachedBytes = (key: string) => {
 export async function _plCloudDownload(row: OnlineItem) {
   const { fkey: key, id, name } = row
   if (!id) return setStatus(NO_ID)
-  _plDlFail.delete(key)
+  markDownload(key, { failure: undefined })
   if (_plCaching.has(key) || _dlProg.has(key))
     return setStatus(`☁ 这首歌正在下载中（${Math.round((_dlProg.get(key) ?? 0) * 100)}%），请稍候…`)
   if (_dlCacheMap.get(key)?.status === 'full') return setStatus('● 这首歌已完整缓存在本机，无需重复下载')

@@ -6,7 +6,7 @@ import { startStatus } from '../core/status/status'
 import { LIBS } from '../online/registry'
 import { _plItems, type PlaylistItem, setItems } from '../songs/list'
 import { _dlMetaKey, _PL_SEG, type DlMeta } from '../storage/chunks'
-import { _dlCacheMap, _plCaching, _plDlFail, _plDlRetry } from '../storage/download_state'
+import { _dlCacheMap, _plCaching, _plDlFail, _plDlRetry, noteCached } from '../storage/download_state'
 import { _plLibReadyResolve } from '../storage/library_ready'
 import { _opfRemove, opfFile } from '../storage/private_store'
 import { _plCloudCache, endDownload } from './download_cache'
@@ -40,7 +40,7 @@ beforeEach(async () => {
   endDownload(KEY)
   await _opfRemove(KEY)
   for (const store of ['files', 'meta'] as const) await idbDel(store, await idbKeys(store))
-  _dlCacheMap.clear()
+  for (const key of _dlCacheMap.keys()) noteCached(key, null)
   setItems([], -1)
   // Retries come at once.
   vi.spyOn(window, 'setTimeout').mockImplementation(((work: () => void, ms = 0) =>

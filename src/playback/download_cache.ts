@@ -5,15 +5,15 @@ import { listChanged } from '../songs/events'
 import { _plKey } from '../songs/key'
 import { isFullLocal } from '../storage/big_store'
 import { _dlMetaKey, _dlSegKey, _PL_SEG, chunkLength, type DlMeta, segRun } from '../storage/chunks'
-import { _dlBytes, _dlCacheMap, _dlProg, _plCaching, _plDlFail, _plDlRetry } from '../storage/download_state'
+import { _plCaching, _plDlRetry, markDownload, noteCached } from '../storage/download_state'
 import { _plLibReady } from '../storage/library_ready'
-import { saveLibrary, storing } from '../storage/library_record'
+import { endStoring, isStoring, saveLibrary, startStoring } from '../storage/library_record'
 import {
   _opfEvictToBudget,
-  _opfList,
   _opfReady,
   _opfRemove,
   _opfWriteAll,
+  noteHeld,
   opfFile,
 } from '../storage/private_store'
 import { dropBehind, dropDownload, giveBeginning, giveSong, type Song } from './download_result'
@@ -62,6 +62,8 @@ interface Download extends Song {
   again?: boolean
 }
 const downloads = new Map<string, Download>()
+/** Marks that end with the download. */
+const OVER = { progress: undefined, retries: undefined, failure: undefined }
 
 const megabytes = (bytes: number) => Math.round(bytes / 1024 ** 2)
 const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
@@ -92,14 +94,14 @@ export async function _plCloudCache(it: Downloadable, url: string, manual = fals
 export function endDownload(key: string) {
   downloads.get(key)?.end.abort()
   downloads.delete(key)
-  storing.delete(key)
-  for (const marks of [_dlProg, _dlBytes, _plDlFail, _plDlRetry, _plCaching]) marks.delete(key)
+  endStoring(key)
+  markDownload(key, { ...OVER, bytes: undefined, running: undefined })
 }
 
 async function attempt(d: Download) {
   const { signal } = d.end
   if (_plCaching.has(d.key) || signal.aborted) return
-  _plCaching.add(d.key)
+  markDownload(d.key, { running: true })
   d.again = false
   try {
     // Until then the restore takes chunks that no list names for leftovers.
@@ -110,7 +112,7 @@ async function attempt(d: Download) {
   }
   // Whoever ended it has taken its marks, and another attempt may have them by now.
   if (signal.aborted) return
-  _plCaching.delete(d.key)
+  markDownload(d.key, { running: undefined })
   if (d.again) setTimeout(() => void attempt(d), _PL_RETRY_DELAY)
 }
 
@@ -121,9 +123,9 @@ async function download(d: Download) {
   if (!_idb) return setStatus('☁ 本机存储不可用，在线播放中（介质不支持 IndexedDB）')
   // Deleted while it plays, and wanted again: its copy is still here.
   const copy = keepCopy(key) ? await opfFile(key) : null
-  if (copy?.size) _opfList.set(key, { name, size: copy.size })
+  if (copy?.size) noteHeld(key, { name, size: copy.size })
   if (copy?.size || (await isFullLocal(key))) {
-    _dlCacheMap.set(key, { status: 'full' })
+    noteCached(key, { status: 'full' })
     listChanged()
     if (d.manual) setStatus('● 这首歌已完整缓存在本机，无需重复下载')
     return
@@ -131,12 +133,12 @@ async function download(d: Download) {
   if (tooBigToJoin(size) && !_opfReady()) return refuse(d)
 
   const before = await storedBytes(d)
-  if (before) _dlBytes.set(key, before)
+  if (before) markDownload(key, { bytes: before })
   const from = Math.floor(before / _PL_SEG) * _PL_SEG
   if (d.isRow && d.manual) {
     // The player may keep the line for long, and joining a big song takes its time: the row tells at once that the
     // song is on its way.
-    _dlProg.set(key, size ? from / size : 0)
+    markDownload(key, { progress: size ? from / size : 0 })
     listChanged()
   }
   if (size && before >= size - SPARE) return finish(d, before)
@@ -216,17 +218,17 @@ async function fetchChunks(d: Download, from: number): Promise<number | null> {
     signal.throwIfAborted()
     const meta: DlMeta = { name, size, oid, bytes: done }
     await idbPut('meta', _dlMetaKey(key), lib ? { ...meta, lib } : meta).catch(() => {})
-    if (storing.has(key)) return
-    storing.set(key, { key, name, size, oid, opfKey: '', ...(lib && { lib }) })
+    if (isStoring(key)) return
+    startStoring({ key, name, size, oid, opfKey: '', ...(lib && { lib }) })
     void saveLibrary().catch(() => {})
   }
   const paint = () => {
     const count = Math.floor(done / _PL_SEG)
     if (count === painted) return
     painted = count
-    _dlBytes.set(key, done)
+    markDownload(key, { bytes: done })
     if (size && count % PAINT_CHUNKS) return
-    if (d.isRow) _dlProg.set(key, size ? Math.min(1, done / size) : 1)
+    if (d.isRow) markDownload(key, { progress: size ? Math.min(1, done / size) : 1 })
     listChanged()
   }
 
@@ -252,7 +254,7 @@ async function fetchChunks(d: Download, from: number): Promise<number | null> {
     paint()
   }
   await flush()
-  _dlBytes.set(key, done)
+  markDownload(key, { bytes: done })
   return done
 }
 
@@ -290,11 +292,11 @@ async function finish(d: Download, done: number) {
   }
   // Deleted in that moment.
   if (signal.aborted) return void (inStore ? _opfRemove(key) : idbDelete('files', key))
-  if (inStore) _opfList.set(key, { name, size: file.size })
+  if (inStore) noteHeld(key, { name, size: file.size })
 
   settle(d)
-  storing.delete(key)
-  _dlCacheMap.set(key, { status: 'full' })
+  endStoring(key)
+  noteCached(key, { status: 'full' })
   giveSong(d, file)
   dropDownload(key)
   void saveLibrary().catch(() => {})
@@ -327,7 +329,7 @@ async function joined({ key, name, size, end }: Download, done: number) {
 
 /** The download is over; what came of it is another matter. */
 function settle({ key }: Download) {
-  for (const marks of [_dlProg, _plDlRetry, _plDlFail]) marks.delete(key)
+  markDownload(key, OVER)
   downloads.delete(key)
 }
 
@@ -347,7 +349,7 @@ async function endsEarly(d: Download, done: number) {
 /** What has arrived plays from here, and is there at the next start. */
 async function keepBeginning(d: Download, bytes: number, renew: boolean) {
   d.end.signal.throwIfAborted()
-  _dlCacheMap.set(d.key, { status: 'partial', bytes, size: d.size })
+  noteCached(d.key, { status: 'partial', bytes, size: d.size })
   if (!tooBigToJoin(d.size)) await giveBeginning(d, d.end.signal, renew)
   void saveLibrary().catch(() => {})
   listChanged()
@@ -371,7 +373,7 @@ async function brokenOff(d: Download, error: unknown) {
 function retry(d: Download, why: string) {
   const count = (_plDlRetry.get(d.key) ?? 0) + 1
   if (count > _PL_RETRY_MAX) return giveUp(d, why, '网络恢复后')
-  _plDlRetry.set(d.key, count)
+  markDownload(d.key, { retries: count })
   setStatus(`${why}，正在自动再试 ${count}/${_PL_RETRY_MAX}…`)
   listChanged()
   d.again = true
@@ -379,7 +381,7 @@ function retry(d: Download, why: string) {
 
 function giveUp(d: Download, why: string, when: string) {
   settle(d)
-  _plDlFail.set(d.key, why)
+  markDownload(d.key, { failure: why })
   setStatus(`${why}。这首歌还能在线听；${when}点行尾「⚠ 重试」接着下。`)
   listChanged()
 }

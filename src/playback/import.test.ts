@@ -8,7 +8,7 @@ import { _plItems, _plKey, setItems } from '../songs/list'
 import { _lfStore, isFullLocal } from '../storage/big_store'
 import { isWholeHere } from '../storage/hydrate'
 import { _plLibReadyResolve } from '../storage/library_ready'
-import { _opfList, _opfSongsDir } from '../storage/private_store'
+import { _opfList, _opfSongsDir, noteHeld } from '../storage/private_store'
 import { _plImportLocalFiles } from './import'
 
 const MIB = 1024 ** 2
@@ -22,7 +22,7 @@ beforeEach(async () => {
   await deleteDB(IDB_NAME)
   const dir = await _opfSongsDir()
   for await (const name of dir?.keys() ?? []) await dir?.removeEntry(name)
-  _opfList.clear()
+  for (const key of _opfList.keys()) noteHeld(key, null)
   // A current song: the import leaves it alone.
   setItems([{ name: 'now', size: 1, online: true }], 0)
   startStatus()

@@ -10,7 +10,7 @@ import { _plIdx, _plItems, _plKey, currentItem, type PlaylistItem, setItems } fr
 import { _plBigLocalRaw } from '../storage/big_files'
 import { _lfStore, dropChunks } from '../storage/big_store'
 import { _lfMetaKey } from '../storage/chunks'
-import { isWholeHere, storedFile, unsafe } from '../storage/hydrate'
+import { isUnsafe, isWholeHere, setUnsafe, storedFile } from '../storage/hydrate'
 import { _plLibReady } from '../storage/library_ready'
 import { saveLibrary, whileImporting } from '../storage/library_record'
 import { _opfRemove, _opfStoreLocalFile } from '../storage/private_store'
@@ -122,7 +122,7 @@ function sortIn(files: File[]) {
     if (!old) {
       known.set(key, item)
       added.push(item)
-    } else if (!isWholeHere(old) || unsafe.has(old)) {
+    } else if (!isWholeHere(old) || isUnsafe(old)) {
       giveFile(old, item)
       again.push(old)
     }
@@ -160,7 +160,7 @@ async function storeAll(items: PlaylistItem[]): Promise<number> {
       const mark = together ? 'idbKey' : await storeSong(item)
       if (mark) await useStored(item, mark)
       else {
-        unsafe.add(item)
+        setUnsafe(item, true)
         failed++
       }
       if (!_plItems.includes(item)) await forget(_plKey(item))
@@ -215,7 +215,7 @@ async function storeSong(item: PlaylistItem): Promise<'idbKey' | 'opfKey' | 'lfK
 /** The disk that the song came from may be unplugged at any moment: from now on it plays from the store. */
 async function useStored(item: PlaylistItem, mark: 'idbKey' | 'opfKey' | 'lfKey') {
   const key = _plKey(item)
-  unsafe.delete(item)
+  setUnsafe(item, false)
   if (item === currentItem()) {
     // It plays on with the file that it has, and goes on with this one when that fails.
     item.file = (await storedFile({ ...item, [mark]: key })) ?? item.file

@@ -6,10 +6,10 @@ import { setStatus } from '../core/status/status'
 import { _onlineBaseReady } from '../online/bases'
 import { songUrl } from '../online/channels'
 import { listChanged } from '../songs/events'
-import { _plRecentKeys, _plSaveRecent } from '../songs/favourites'
+import { _plRecentKeys, setRecent } from '../songs/favourites'
 import { _plIdx, _plItems, _plKey, type PlaylistItem, setItems } from '../songs/list'
 import { _BIG_LOCAL_MIN, _plBigSize } from '../storage/big_files'
-import { type Found, unsafe } from '../storage/hydrate'
+import { type Found, setUnsafe } from '../storage/hydrate'
 import { saveLibrary } from '../storage/library_record'
 import { _plCloudCache } from './download_cache'
 import { type PlayRequest, stillWanted } from './request'
@@ -25,7 +25,7 @@ export async function findElsewhere(
   const { idbKey, lfKey, oid } = item
   const inPrivateStore = !idbKey && !lfKey
   if (found === 'unreadable') {
-    unsafe.add(item)
+    setUnsafe(item, true)
     setStatus('⚠️ 本机文件读取失败，请重新导入这个文件')
     return false
   }
@@ -92,11 +92,8 @@ export function _plDropGhost(item: PlaylistItem) {
       idx,
     )
   }
-  const recent = _plRecentKeys.indexOf(_plKey(item))
-  if (recent >= 0) {
-    _plRecentKeys.splice(recent, 1)
-    _plSaveRecent()
-  }
+  const key = _plKey(item)
+  if (_plRecentKeys.includes(key)) setRecent(_plRecentKeys.filter((other) => other !== key))
   saveLibrary().catch(() => {})
   listChanged()
   setStatus(`已从歌单移除「${item.name}」`)

@@ -4,7 +4,7 @@ import { startElement } from '../audio/element'
 import { startApiBase } from '../core/server/api_base'
 import { _libConnect, _libUpsert, settleOfficial } from '../online/registry'
 import { _plIdx, _plItems, setItems } from '../songs/list'
-import { _plCaching } from '../storage/download_state'
+import { markDownload } from '../storage/download_state'
 import { _plPlay } from './play'
 import { _plPlayOnline } from './play_online'
 
@@ -13,7 +13,7 @@ const row = { id: '7.mp3', name: 'far', size: 7, fkey: 'far|7' }
 beforeEach(() => {
   startApiBase()
   startElement()
-  _plCaching.clear()
+  markDownload(row.fkey, { running: undefined })
   vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('no network'))
   setItems([{ name: 'near', file: tone('near', 5) }], -1)
 })

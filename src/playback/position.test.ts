@@ -4,7 +4,7 @@ import { playerAudio, playsStored, startElement } from '../audio/element'
 import { API_BASE, startApiBase } from '../core/server/api_base'
 import { startStatus } from '../core/status/status'
 import { _plKey, type PlaylistItem, setItems, setManualPause } from '../songs/list'
-import { _dlBytes } from '../storage/download_state'
+import { markDownload } from '../storage/download_state'
 import { startElementEvents } from './element_events'
 import { sourceFailed as _plPartialFallbackLocal } from './errors'
 import { startMediaSession } from './media_session'
@@ -41,7 +41,7 @@ function halfHere(): PlaylistItem {
     file,
     url: URL.createObjectURL(file),
   }
-  _dlBytes.set(_plKey(item), file.size)
+  markDownload(_plKey(item), { bytes: file.size })
   return { ...item, _fullDur: 60 }
 }
 

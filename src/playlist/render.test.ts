@@ -3,7 +3,7 @@ import { startElement } from '../audio/element'
 import { part } from '../core/markup'
 import { startStatus } from '../core/status/status'
 import { listChanged } from '../songs/events'
-import { _plLikedKeys, _plRecentKeys } from '../songs/favourites'
+import { _plToggleLike, setRecent } from '../songs/favourites'
 import { _plIdx, _plItems, setItems, setPlayMode } from '../songs/list'
 import { startListKeys } from './list_keys'
 import { _plCurKeys, listEl } from './list_state'
@@ -85,8 +85,9 @@ test('the arrows, Home and End reach every row', async () => {
 
 test('liked and recent songs are found under their keys; the next one is marked', () => {
   setItems([...songs(3), { name: 's1', size: 2 }, { name: 's1', size: 2 }], 0)
-  _plLikedKeys.add('s2|1').add('gone|1')
-  _plRecentKeys.push('s1|2', 'gone|1', 's0|1')
+  const like = () => ['s2', 'gone'].map((name) => _plToggleLike({ name, size: 1 }))
+  like()
+  setRecent(['s1|2', 'gone|1', 's0|1'])
   listChanged()
   expect(row('s1')?.querySelector('.pl-next')).not.toBeNull()
   expect(document.querySelectorAll('.pl-next')).toHaveLength(1)
@@ -99,8 +100,8 @@ test('liked and recent songs are found under their keys; the next one is marked'
   showTab('recent')
   expect(names()).toEqual(['s1', 's0'])
   expect(row('s0')?.ariaCurrent).toBe('true')
-  _plLikedKeys.clear()
-  _plRecentKeys.length = 0
+  like()
+  setRecent([])
 })
 
 test('while songs are selected a tap plays none, and the selection ends with its page', () => {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { setItems } from '../songs/list'
-import { _dlCacheMap, _dlProg, _plCaching, _plDlFail, _plDlRetry } from '../storage/download_state'
+import { markDownload, noteCached } from '../storage/download_state'
 import { setQuery } from './list_state'
 import { _plCoverIdx, _plExtOf, _plHi, _plInitial, _plSizeEl } from './row'
 
@@ -41,14 +41,14 @@ test("a library's song tells of its download, the latest news first", () => {
   const song = { id: '1', name: 's', size: 20 * 1024 ** 2, fkey: `s|${20 * 1024 ** 2}` }
   const end = () => _plSizeEl(song, true)?.textContent
   const seen = [end()]
-  _dlCacheMap.set(song.fkey, { status: 'full' })
+  noteCached(song.fkey, { status: 'full' })
   seen.push(end())
-  _plDlRetry.set(song.fkey, 2)
-  _dlProg.set(song.fkey, 0.416) // stays while the retry waits
+  markDownload(song.fkey, { retries: 2 })
+  markDownload(song.fkey, { progress: 0.416 }) // stays while the retry waits
   seen.push(end())
-  _plDlFail.set(song.fkey, '没有网络')
+  markDownload(song.fkey, { failure: '没有网络' })
   seen.push(end())
-  _plCaching.add(song.fkey)
+  markDownload(song.fkey, { running: true })
   seen.push(end())
   expect(seen).toEqual(['⬇ 20.0M', '✓ 已下载', '↻ 重试 2/4', '⚠ 重试', '⬇ 42%'])
   expect(_plSizeEl({ ...song, size: 0 }, true)).toBeNull()

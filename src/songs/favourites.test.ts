@@ -5,16 +5,14 @@ import {
   _plPushRecent,
   _plRecentKeys,
   _plToggleLike,
-  _plUnlikeTs,
   startFavourites,
 } from './favourites'
 
 beforeEach(() => {
   localStorage.clear()
-  _plLikedKeys.clear()
-  _plLikeTs.clear()
-  _plUnlikeTs.clear()
-  _plRecentKeys.length = 0
+  localStorage.zelvo_liked = '[]'
+  startFavourites()
+  localStorage.clear()
 })
 
 test('likes and recent plays come back, and every like has a time', () => {

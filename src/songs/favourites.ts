@@ -12,12 +12,15 @@ const RECENT = 'zelvo_recent'
 const RECENT_MAX = 200
 
 /** Keys of the liked songs, in the order of their liking. */
-export const _plLikedKeys = new Set<string>()
+const likedKeys = new Set<string>()
+export const _plLikedKeys: ReadonlySet<string> = likedKeys
 /** When each song was last liked and last unliked, in ms: devices agree on the later one. */
-export const _plLikeTs = new Map<string, number>()
-export const _plUnlikeTs = new Map<string, number>()
+const likeTimes = new Map<string, number>()
+const unlikeTimes = new Map<string, number>()
+export const _plLikeTs: ReadonlyMap<string, number> = likeTimes
+export const _plUnlikeTs: ReadonlyMap<string, number> = unlikeTimes
 /** Newest first, no repeats, at most 200. */
-export const _plRecentKeys: string[] = []
+export let _plRecentKeys: readonly string[] = []
 
 export const _plIsLiked = (item: Pick<PlaylistItem, 'name' | 'size' | 'file'>) =>
   _plLikedKeys.has(_plKey(item))
@@ -28,14 +31,14 @@ export function _plToggleLike(
 ) {
   if (!item) return
   const key = _plKey(item)
-  const liked = !_plLikedKeys.delete(key)
-  if (liked) _plLikedKeys.add(key)
-  ;(liked ? _plLikeTs : _plUnlikeTs).set(key, Date.now())
+  const liked = !likedKeys.delete(key)
+  if (liked) likedKeys.add(key)
+  ;(liked ? likeTimes : unlikeTimes).set(key, Date.now())
   _plSaveLiked()
   setStatus(liked ? '♥ 已加入我的喜欢 · 在「喜欢」页可找到' : '♡ 已取消喜欢')
 }
 
-/** Stores the likes and tells of them. Call it after changing the keys or their times. */
+/** Stores the likes and tells of them. */
 export function _plSaveLiked() {
   const keys = [..._plLikedKeys]
   storeJson(LIKED, keys)
@@ -47,22 +50,18 @@ export function _plSaveLiked() {
 
 export function _plPushRecent(item: PlaylistItem) {
   const key = _plKey(item)
-  const before = _plRecentKeys.indexOf(key)
-  if (before >= 0) _plRecentKeys.splice(before, 1)
-  _plRecentKeys.unshift(key)
-  _plRecentKeys.length = Math.min(_plRecentKeys.length, RECENT_MAX)
-  _plSaveRecent()
+  setRecent([key, ..._plRecentKeys.filter((other) => other !== key)])
 }
 
-/** Call it after changing the recent plays. */
-export function _plSaveRecent() {
-  const keys = _plRecentKeys.slice(0, RECENT_MAX)
-  storeJson(RECENT, keys)
-  backUp('recent_bak', keys)
+/** Replaces the recent plays, and stores them. */
+export function setRecent(keys: readonly string[]) {
+  _plRecentKeys = keys.slice(0, RECENT_MAX)
+  storeJson(RECENT, _plRecentKeys)
+  backUp('recent_bak', _plRecentKeys)
 }
 
 /** Systems clear the small storage alone at times; the start reads the copy then. */
-function backUp(name: string, keys: string[]) {
+function backUp(name: string, keys: readonly string[]) {
   if (_idb) idbPut('meta', name, keys).catch(() => {})
 }
 
@@ -71,8 +70,8 @@ function backUp(name: string, keys: string[]) {
 export function addLikes(keys: readonly string[]) {
   const now = Date.now()
   for (const key of keys) {
-    _plLikedKeys.add(key)
-    if (!_plLikeTs.get(key)) _plLikeTs.set(key, now)
+    likedKeys.add(key)
+    if (!likeTimes.get(key)) likeTimes.set(key, now)
   }
 }
 
@@ -86,12 +85,12 @@ function read() {
   }
   const liked = texts(LIKED)
   if (liked) {
-    times(LIKE_TIMES, _plLikeTs)
-    times(UNLIKE_TIMES, _plUnlikeTs)
-    _plLikedKeys.clear()
+    times(LIKE_TIMES, likeTimes)
+    times(UNLIKE_TIMES, unlikeTimes)
+    likedKeys.clear()
     addLikes(liked)
   }
-  _plRecentKeys.splice(0, RECENT_MAX, ...(texts(RECENT) ?? []).slice(0, RECENT_MAX))
+  _plRecentKeys = (texts(RECENT) ?? []).slice(0, RECENT_MAX)
 }
 
 export function startFavourites() {

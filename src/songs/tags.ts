@@ -19,7 +19,8 @@ export interface SongTags {
   ts: number
 }
 
-export const _zvTags = new Map<string, SongTags>()
+const known = new Map<string, SongTags>()
+export const _zvTags: ReadonlyMap<string, SongTags> = known
 let refreshTimer = 0
 
 type Fields = Partial<Record<'t' | 'a' | 'al', unknown>>
@@ -30,10 +31,10 @@ const tagsOf = ({ t, a, al }: Fields, ts: number): SongTags | null => {
 }
 
 function read() {
-  _zvTags.clear()
+  known.clear()
   for (const [key, value] of Object.entries(storedJson(KEY, {}, isRecord)).slice(0, MOST)) {
     const tags = isRecord(value) && tagsOf(value, Number(value.ts) || 0)
-    if (tags) _zvTags.set(key, tags)
+    if (tags) known.set(key, tags)
   }
 }
 
@@ -60,10 +61,10 @@ export function __zvTagSave(key: string, fields: Fields): boolean {
   const tags = key && fields ? tagsOf(fields, Date.now()) : null
   if (!tags) return false
   for (const field of ['t', 'a', 'al'] as const) tags[field] = tags[field].slice(0, MOST_CHARS)
-  _zvTags.set(key, tags)
+  known.set(key, tags)
   while (_zvTags.size > MOST) {
     const [oldest] = [..._zvTags].reduce((a, b) => (b[1].ts < a[1].ts ? b : a))
-    _zvTags.delete(oldest)
+    known.delete(oldest)
   }
   save()
   // A scan saves hundreds in a row: the lists draw once.
@@ -74,7 +75,7 @@ export function __zvTagSave(key: string, fields: Fields): boolean {
 
 /** The caller draws the lists again. */
 export function __zvTagDel(key: string): boolean {
-  const had = _zvTags.delete(key)
+  const had = known.delete(key)
   if (had) save()
   return had
 }

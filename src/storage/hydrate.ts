@@ -3,13 +3,16 @@ import { _bc } from '../core/runlog/breadcrumbs'
 import type { PlaylistItem } from '../songs/list'
 import { isWholeMeta } from './big_store'
 import { _LF_SEG, _lfMetaKey, _lfSegKey, chunkLength } from './chunks'
-import { _dlCacheMap } from './download_state'
-import { _opfList, _opfRemove, _opfSongsDir, opfFile } from './private_store'
+import { noteCached } from './download_state'
+import { _opfList, _opfRemove, _opfSongsDir, noteHeld, opfFile } from './private_store'
 
 // Stored songs come back at the start as entries without bytes. These fetch the bytes when somebody needs them.
 
 /** Songs of which this device has no safe copy, although their entry looks whole: importing them again is welcome. */
-export const unsafe = new WeakSet<PlaylistItem>()
+const unsafe = new WeakSet<PlaylistItem>()
+export const isUnsafe = (item: PlaylistItem) => unsafe.has(item)
+export const setUnsafe = (item: PlaylistItem, on: boolean) =>
+  void (on ? unsafe.add(item) : unsafe.delete(item))
 
 /** What came of a look for a song's bytes. `empty`: none are in its file, which cannot be used again. */
 export type Found = 'ready' | 'empty' | 'gone' | 'unreadable' | 'no store'
@@ -31,8 +34,8 @@ async function fromPrivateStore(item: PlaylistItem, key: string): Promise<Found>
   if (!file) {
     if (!(await _opfSongsDir())) return 'no store'
     // So that the song may be imported or downloaded again.
-    _opfList.delete(key)
-    _dlCacheMap.delete(key)
+    noteHeld(key, null)
+    noteCached(key, null)
     return 'gone'
   }
   if (!file.size) {

@@ -19,7 +19,10 @@ export interface SongLibraryEntry {
 
 /** Songs whose bytes are being stored although the list does not hold them as songs of this device (a download under
  *  way). The next start would take their bytes for leftovers if the record did not name them. */
-export const storing = new Map<string, SongLibraryEntry>()
+const storing = new Map<string, SongLibraryEntry>()
+export const isStoring = (key: string) => storing.has(key)
+export const startStoring = (entry: SongLibraryEntry) => void storing.set(entry.key, entry)
+export const endStoring = (key: string) => void storing.delete(key)
 
 /** Every key that this page has restored or written. */
 const known = new Set<string>()

@@ -4,7 +4,7 @@ import { idbGet, idbPut, openDatabase } from '../core/db/db'
 import { startStatus } from '../core/status/status'
 import { _plItems, setItems } from '../songs/list'
 import { _dlSegKey, _PL_SEG } from './chunks'
-import { _dlCacheMap } from './download_state'
+import { _dlCacheMap, noteCached } from './download_state'
 import { loadFile } from './hydrate'
 import {
   _opfEvictToBudget,
@@ -14,6 +14,7 @@ import {
   _opfSongsDir,
   _opfStoreLocalFile,
   _opfWriteAll,
+  noteHeld,
   opfFile,
   opfMetaKey,
 } from './private_store'
@@ -29,8 +30,8 @@ beforeEach(async () => {
   await openDatabase()
   const dir = await _opfSongsDir()
   for await (const name of dir?.keys() ?? []) await dir?.removeEntry(name)
-  _opfList.clear()
-  _dlCacheMap.clear()
+  for (const key of _opfList.keys()) noteHeld(key, null)
+  for (const key of _dlCacheMap.keys()) noteCached(key, null)
   setItems([], -1)
 })
 
@@ -43,7 +44,7 @@ test('a stored song is found again at the next start, a broken-off one is not', 
   // Another page is in the middle of it.
   const writing = await half?.createWritable()
   await writing?.write('half')
-  _opfList.clear()
+  for (const key of _opfList.keys()) noteHeld(key, null)
   await _opfScan()
   await writing?.abort()
   expect([..._opfList.keys()]).toEqual(['50% a/b:c|4'])
@@ -79,7 +80,7 @@ test('over the budget the oldest downloads go: never an import, never the song t
     i ? `${i}` : '',
   ])) {
     await put(key ?? '', 'song', oid)
-    _opfList.set(key ?? '', { name: '', size: 4e8 })
+    noteHeld(key ?? '', { name: '', size: 4e8 })
   }
   setItems(
     ['playing', 'old'].map((name) => ({ name, size: 4, opfKey: `${name}|4` })),

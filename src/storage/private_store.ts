@@ -5,7 +5,7 @@ import { setStatus } from '../core/status/status'
 import { listChanged } from '../songs/events'
 import { _plItems, _plKey, currentItem } from '../songs/list'
 import { _dlSegKey, _PL_SEG, chunkLength } from './chunks'
-import { _dlCacheMap } from './download_state'
+import { noteCached } from './download_state'
 import { releaseUrl } from './when_left'
 
 // Whole songs lie as plain files in the browser's private file store, one a song, named by the song's key. They cost
@@ -27,7 +27,14 @@ export interface OpfListEntry {
   size: number
 }
 /** What the store holds, by song key. */
-export const _opfList = new Map<string, OpfListEntry>()
+const held = new Map<string, OpfListEntry>()
+export const _opfList: ReadonlyMap<string, OpfListEntry> = held
+
+/** The store holds the song's file now; null: no more. */
+export function noteHeld(key: string, entry: OpfListEntry | null) {
+  if (entry) held.set(key, entry)
+  else held.delete(key)
+}
 
 export const _opfReady = () => !!navigator.storage?.getDirectory
 
@@ -83,8 +90,8 @@ export async function _opfScan() {
     for await (const [name, handle] of dir.entries()) found.push(read(name, handle).catch(() => null))
     for (const one of await Promise.all(found)) {
       if (!one) continue
-      _opfList.set(...one)
-      _dlCacheMap.set(one[0], { status: 'full' })
+      held.set(...one)
+      noteCached(one[0], { status: 'full' })
     }
   } catch {}
 }
@@ -140,7 +147,7 @@ export async function _opfStoreLocalFile(
       return false
     }
     await remember(key, name, stored.size, oid, lib)
-    _opfList.set(key, { name, size: stored.size })
+    held.set(key, { name, size: stored.size })
     _bc(`opfStore ok size=${stored.size}`)
     return true
   } catch (error) {
@@ -193,7 +200,7 @@ async function removeFile(key: string): Promise<boolean> {
   )
   if (gone === false) return false
   await idbDelete('meta', opfMetaKey(key)).catch(() => {})
-  if (_opfList.delete(key)) _dlCacheMap.delete(key)
+  if (held.delete(key)) noteCached(key, null)
   return true
 }
 

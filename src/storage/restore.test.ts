@@ -6,11 +6,11 @@ import { _dialogClose, _zvDialogEl } from '../core/dialog/dialog'
 import { Policy } from '../core/platform/platform'
 import { startStatus } from '../core/status/status'
 import { _plItems, _plKey, setItems } from '../songs/list'
-import { _dlCacheMap } from './download_state'
+import { _dlCacheMap, noteCached } from './download_state'
 import { isWholeHere } from './hydrate'
 import { _plLibReadyResolve } from './library_ready'
 import { saveLibrary } from './library_record'
-import { _opfList, _opfScan, _opfSongsDir, _opfStoreLocalFile } from './private_store'
+import { _opfList, _opfScan, _opfSongsDir, _opfStoreLocalFile, noteHeld } from './private_store'
 import { _plRestoreLibrary } from './restore'
 
 const MIB = 1024 ** 2
@@ -30,8 +30,8 @@ beforeEach(async () => {
   await deleteDB(IDB_NAME)
   const dir = await _opfSongsDir()
   for await (const name of dir?.keys() ?? []) await dir?.removeEntry(name)
-  _opfList.clear()
-  _dlCacheMap.clear()
+  for (const key of _opfList.keys()) noteHeld(key, null)
+  for (const key of _dlCacheMap.keys()) noteCached(key, null)
   setItems([], -1)
   startStatus()
   _plLibReadyResolve()
@@ -41,7 +41,7 @@ beforeEach(async () => {
 /** What a start does. */
 async function restart() {
   setItems([], -1)
-  _opfList.clear()
+  for (const key of _opfList.keys()) noteHeld(key, null)
   await _opfScan()
   await _plRestoreLibrary()
 }

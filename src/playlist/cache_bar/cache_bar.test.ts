@@ -6,8 +6,8 @@ import { startStatus } from '../../core/status/status'
 import { _plOnlineList, setOnlineList } from '../../online/cloud_rows'
 import { _plCacheKeys } from '../../playback/cache_delete'
 import { _plItems, setItems } from '../../songs/list'
-import { _dlCacheMap, _dlProg } from '../../storage/download_state'
-import { _opfList } from '../../storage/private_store'
+import { markDownload, noteCached } from '../../storage/download_state'
+import { noteHeld } from '../../storage/private_store'
 import { cacheBar } from './cache_bar'
 
 test('the bar counts songs that a library has too, and its button frees them', async () => {
@@ -22,9 +22,9 @@ test('the bar counts songs that a library has too, and its button frees them', a
     -1,
   )
   setOnlineList([..._plOnlineList, { id: 'r', name: 'row', size: 9, fkey: 'row|9' }])
-  for (const name of names) _opfList.set(keyOf(name), { name, size: 4 * 1024 ** 2 })
-  _dlProg.set(keyOf('loading'), 0.5)
-  _dlCacheMap.set('row|9', { status: 'partial', bytes: 1024 ** 2, size: 9 * 1024 ** 2 })
+  for (const name of names) noteHeld(keyOf(name), { name, size: 4 * 1024 ** 2 })
+  markDownload(keyOf('loading'), { progress: 0.5 })
+  noteCached('row|9', { status: 'partial', bytes: 1024 ** 2, size: 9 * 1024 ** 2 })
   document.body.append(cacheBar() as HTMLElement)
   expect(part('#plCacheBarTx').textContent).toBe('本机缓存 2 首 · 5.0M（离线也能听）')
   part('#plCacheBarClear').click()

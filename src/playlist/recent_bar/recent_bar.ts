@@ -2,7 +2,7 @@ import { _zvDialog } from '../../core/dialog/dialog'
 import { copyOf, part } from '../../core/markup'
 import { setStatus } from '../../core/status/status'
 import { _zvCountSetMode, _zvPlayCounts, _zvRecentMode, clearPlayCounts } from '../../playback/statistics'
-import { _plRecentKeys, _plSaveRecent } from '../../songs/favourites'
+import { _plRecentKeys, setRecent } from '../../songs/favourites'
 
 /** The tools above the recent plays: newest first or most played first, and an end to the record. */
 export function recentBar() {
@@ -31,8 +31,7 @@ function _plRecentClearAsk() {
 }
 
 export function _plRecentClearNow() {
-  _plRecentKeys.length = 0
-  _plSaveRecent()
+  setRecent([])
   clearPlayCounts()
   setStatus('● 播放记录已清空（歌单、收藏未动）')
 }

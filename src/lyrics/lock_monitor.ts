@@ -6,7 +6,8 @@ import { setStatus } from '../core/status/status'
 import { leFmt } from '../core/text'
 import { songTime } from '../playback/position'
 import { songStarted } from '../songs/events'
-import { _plIdx, _plKey, _plSwitching, currentItem } from '../songs/list'
+import { _plKey } from '../songs/key'
+import { _plIdx, _plSwitching, currentItem } from '../songs/list'
 import { applyLyrics } from './apply'
 import {
   _plLockActive,

@@ -1,4 +1,5 @@
-import { _plItems, _plKey, type PlaylistItem } from '../songs/list'
+import { _plKey } from '../songs/key'
+import { _plItems, type PlaylistItem } from '../songs/list'
 
 export interface PlayOptions {
   /** The user tapped the song's row: a missing file may be asked for. */

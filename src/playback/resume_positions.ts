@@ -1,7 +1,8 @@
 import { onPlayer } from '../audio/element'
 import { keepNewest, onStoredElsewhere, storedJson, storeJson } from '../core/store'
 import { isRecord } from '../core/text'
-import { _plKey, _plSwitching, currentItem, type PlaylistItem } from '../songs/list'
+import { _plKey } from '../songs/key'
+import { _plSwitching, currentItem, type PlaylistItem } from '../songs/list'
 import { songLength, songTime } from './position'
 
 // Where the user stopped listening to each song.

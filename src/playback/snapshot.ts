@@ -10,9 +10,9 @@ import { isRecord, leFmt } from '../core/text'
 import { _onlineBaseReady } from '../online/bases'
 import { songUrl } from '../online/channels'
 import { listChanged, songChanging, songSeeked, songStarted } from '../songs/events'
+import { _plKey } from '../songs/key'
 import {
   _plItems,
-  _plKey,
   _plRepeatOne,
   _plShuffle,
   currentItem,

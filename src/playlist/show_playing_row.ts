@@ -1,6 +1,7 @@
 import { _rotRect } from '../core/page'
 import { songTime } from '../playback/position'
-import { _plKey, currentItem } from '../songs/list'
+import { _plKey } from '../songs/key'
+import { currentItem } from '../songs/list'
 import { _plCurKeys, _plTab, listEl } from './list_state'
 import { listRows } from './render'
 

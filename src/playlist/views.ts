@@ -4,7 +4,8 @@ import { _libById, LIB_ACTIVE } from '../online/registry'
 import type { OnlineItem } from '../online/rows'
 import { _zvCountOf, _zvPlayCounts, _zvRecentMode } from '../playback/statistics'
 import { _plIsLiked, _plLikedKeys, _plRecentKeys } from '../songs/favourites'
-import { _plItems, _plKey, type PlaylistItem } from '../songs/list'
+import { _plKey } from '../songs/key'
+import { _plItems, type PlaylistItem } from '../songs/list'
 import { _plSortByOrder, _plTab, type Tab } from './list_state'
 
 // Which songs a tab holds, and in which order. The list, "play all" and the sequence that "next" follows take both

@@ -1,5 +1,6 @@
 import { StoredMap } from '../core/stored_map'
-import { _plKey, type PlaylistItem } from './list'
+import { _plKey } from './key'
+import type { PlaylistItem } from './list'
 
 /** Where an imported song lay in the folder that the user chose, by song key. Kept apart from the song list, whose
  *  stored form is fixed. */

@@ -1,7 +1,8 @@
 import { onStoredElsewhere, storedJson, storeJson } from '../core/store'
 import { isRecord } from '../core/text'
 import { listChanged } from './events'
-import { _plKey, type PlaylistItem } from './list'
+import { _plKey } from './key'
+import type { PlaylistItem } from './list'
 
 // Title and artist as shown, from the file's tags or the user's hand. A layer of its own: the song's name is half of
 // its key and never changes.

@@ -12,7 +12,8 @@ import { _onlineBaseReady } from '../online/bases'
 import { _onlineUrlFor, libraryOf } from '../online/channels'
 import { songTime } from '../playback/position'
 import { songStarted, songStored } from '../songs/events'
-import { _plKey, currentItem, currentKey, type PlaylistItem } from '../songs/list'
+import { _plKey } from '../songs/key'
+import { currentItem, currentKey, type PlaylistItem } from '../songs/list'
 import {
   _specChunkCount,
   _specCur,

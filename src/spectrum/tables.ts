@@ -4,7 +4,8 @@ import { _idb, _idbReq } from '../core/db/db'
 import { pageHidden } from '../core/page_life'
 import { songLength, songTime } from '../playback/position'
 import { copyDeleted, songChanging } from '../songs/events'
-import { _plKey, currentItem } from '../songs/list'
+import { _plKey } from '../songs/key'
+import { currentItem } from '../songs/list'
 import { _bsPline, _bsZero } from './band_pipeline'
 
 // A song's frames, stored: the spectrum moves with the song's time alone while the element plays natively. Library

@@ -1,5 +1,6 @@
 import { idbGet } from '../core/db/db'
-import { _plKey, type PlaylistItem } from '../songs/list'
+import { _plKey } from '../songs/key'
+import type { PlaylistItem } from '../songs/list'
 import { _plBigLocalRaw } from './big_files'
 import { _dlSegKey, _LF_SEG, _lfSegKey, _PL_SEG, sliceChunks } from './chunks'
 import { storedFile } from './hydrate'

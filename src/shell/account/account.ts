@@ -1,7 +1,5 @@
-import { setText, showRows } from '../../core/controls'
-import { _zvTrapFocus } from '../../core/dialog/focus_trap'
+import { setText } from '../../core/controls'
 import { hooks } from '../../core/hooks'
-import { addLayer } from '../../core/layers'
 import { part } from '../../core/markup'
 import { _accLoggedIn, _accName } from '../../core/server/account'
 import { setStatus } from '../../core/status/status'
@@ -9,14 +7,15 @@ import { _accAuth, accountChanged, accountSaid, logOut } from '../../online/acco
 import { _plTab } from '../../playlist/list_state'
 import { setPlayerPanel } from '../../playlist/panel/panel'
 import { showTab } from '../../playlist/tabs/tabs'
+import { makePopUp, type PopUp } from '../pop_up'
+import { openRow } from '../settings/row'
 
 const FOCUS_MS = 80
 
 const panel = () => part('#accFloat')
 const field = (id: string) => part<HTMLInputElement>(`#${id}`)
 
-/** Ends what holds only while the panel is open. */
-let release: (() => void) | null = null
+let popUp: PopUp | undefined
 /** The user came from the online tab, and goes on there. */
 let _accFromCloud = false
 
@@ -27,16 +26,7 @@ function _accMsg(text: string) {
 
 export function _openAccountPanel(message = '', toSongs = false) {
   _accFromCloud = toSongs
-  if (!release) {
-    const opener = document.activeElement as HTMLElement | null
-    const letGo = _zvTrapFocus(panel(), () => part('#accFloatClose'))
-    release = () => {
-      letGo()
-      opener?.focus({ preventScroll: true })
-    }
-    panel().hidden = false
-    part('#accFloatClose').focus({ preventScroll: true })
-  }
+  popUp?.open()
   _accMsg(message)
   // A phone brings up its keyboard: the card has its place by then.
   setTimeout(() => {
@@ -44,14 +34,7 @@ export function _openAccountPanel(message = '', toSongs = false) {
   }, FOCUS_MS)
 }
 
-export function _accFloatClose() {
-  if (!release) return
-  panel().hidden = true
-  field('accPw').value = ''
-  askPassword(false)
-  release()
-  release = null
-}
+export const _accFloatClose = () => popUp?.close()
 
 function paint() {
   const known = _accLoggedIn()
@@ -113,19 +96,15 @@ const onSubmit = (form: string, run: () => void) => {
 
 export function startAccountPanel() {
   hooks.openAccountPanel = _openAccountPanel
-  addLayer('accFloat', {
-    isOpen: () => !panel().hidden,
-    back: _accFloatClose,
-    follows: panel,
-    escape: _accFloatClose,
-    escapesFields: true,
+  popUp = makePopUp('accFloat', '#accFloatClose', () => {
+    field('accPw').value = ''
+    askPassword(false)
   })
   accountChanged.on(paint)
   accountSaid.on(_accMsg)
-  showRows('accRow')
   paint()
 
-  part('#accRow').onclick = () => _openAccountPanel()
+  openRow('accRow', { open: () => _openAccountPanel() })
   part('#accFloatMask').onclick = _accFloatClose
   part('#accFloatClose').onclick = _accFloatClose
   // Enter logs in, never registers.

@@ -28,9 +28,9 @@ export const LIB_CONNECT_MAX = 3
 export const LIB_STORE = 'zv_libs_v1'
 const NAME_MOST = 24
 
-export let LIBS: LibraryEntry[] = []
+export let LIBS: readonly LibraryEntry[] = []
 /** Ids in the order of connecting; null in stores from before there were several. */
-export let LIB_CONNECTED: string[] | null = null
+export let LIB_CONNECTED: readonly string[] | null = null
 /** Id of the library that is being browsed; empty for none. */
 export let LIB_ACTIVE = 'official'
 /** Its address. `_libApplyActive` alone writes it. */

@@ -3,7 +3,7 @@ import { tone } from '../../test/tone'
 import { playerAudio, startElement } from '../audio/element'
 import { idbDel, idbGet, idbKeys, openDatabase } from '../core/db/db'
 import { startStatus } from '../core/status/status'
-import { LIBS } from '../online/registry'
+import { _libStoreLoad } from '../online/registry'
 import { _plItems, type PlaylistItem, setItems } from '../songs/list'
 import { _dlMetaKey, _PL_SEG, type DlMeta } from '../storage/chunks'
 import { _dlCacheMap, _plCaching, _plDlFail, _plDlRetry, noteCached } from '../storage/download_state'
@@ -35,7 +35,10 @@ beforeEach(async () => {
   startElement()
   Object.assign(line, { stop: [], cut: false, ranges: true, html: false, asked: [] })
   _plLibReadyResolve()
-  LIBS.splice(0, LIBS.length, ...['home', 'other'].map((id) => ({ id, name: id, url: '', official: false })))
+  localStorage.zv_libs_v1 = JSON.stringify({
+    libs: ['home', 'other'].map((id) => ({ id, url: `https://${id}` })),
+  })
+  _libStoreLoad()
   await openDatabase()
   endDownload(KEY)
   await _opfRemove(KEY)

@@ -21,8 +21,8 @@ declare module '../core/hooks' {
 }
 
 /** The source sequence; it counts from 2 keys on. Null for the whole list. */
-export let _plSrcKeys: string[] | null = null
-export function setSrcKeys(keys: string[] | null) {
+export let _plSrcKeys: readonly string[] | null = null
+export function setSrcKeys(keys: readonly string[] | null) {
   _plSrcKeys = keys
 }
 

@@ -6,7 +6,7 @@ import { _accSetToken } from '../core/server/account'
 import { startApiBase } from '../core/server/api_base'
 import { _plOnlineList, setOnlineList } from '../online/cloud_rows'
 import { setLoadNotice } from '../online/load_notice'
-import { LIBS, settleOfficial } from '../online/registry'
+import { _libStoreLoad, settleOfficial } from '../online/registry'
 import { _plCurKeys, setTab } from './list_state'
 import { setPlayerPanel, startPanel } from './panel/panel'
 import { _plRender, startRender } from './render'
@@ -14,14 +14,19 @@ import { _plRender, startRender } from './render'
 const lines = () => [...document.querySelectorAll('#plList .pl-empty > p')].map((el) => el.textContent)
 const buttons = () => [...document.querySelectorAll('#plList .pl-act')].map((el) => el.textContent)
 
+const forgetLibraries = () => {
+  localStorage.zv_libs_v1 = '{"libs":[]}'
+  _libStoreLoad()
+}
+
 afterEach(() => {
   setTab('all')
-  LIBS.length = 0
+  forgetLibraries()
   setOnlineList([])
 })
 
 test('an empty online tab says why, and what the loader said stays', () => {
-  LIBS.length = 0
+  forgetLibraries()
   startApiBase()
   startElement()
   startRender()

@@ -3,7 +3,7 @@ import { hooks } from '../../core/hooks'
 import { part } from '../../core/markup'
 import { inPhoneApp } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
-import { _plImportLocalFiles, filePaths, songsImported } from '../../playback/import'
+import { _plImportLocalFiles, keepPath, songsImported } from '../../playback/import'
 
 /** A file of the folder that the user chose in the phone app. */
 interface PickedFileRef {
@@ -90,7 +90,7 @@ async function fetchFile({ name, url, rel, path }: PickedFileRef) {
   if (reply.status >= 400) return null
   const body = await reply.blob()
   const file = new File([body], name, { type: body.type || 'audio/mpeg' })
-  filePaths.set(file, rel || path || '')
+  keepPath(file, rel || path || '')
   return file
 }
 
@@ -172,7 +172,7 @@ async function fileOf(entry: FileSystemFileEntry, room: { left: number }): Promi
   if (room.left-- <= 0) return []
   const file = await new Promise<File | null>((resolve) => entry.file(resolve, () => resolve(null)))
   if (!file) return []
-  filePaths.set(file, entry.fullPath)
+  keepPath(file, entry.fullPath)
   return [file]
 }
 

@@ -5,6 +5,7 @@ import { startStatus } from '../core/status/status'
 import {
   _plAutoResume,
   _plIdx,
+  _plItems,
   type PlaylistItem,
   setItems,
   setManualPause,
@@ -151,3 +152,27 @@ test('four broken songs in a row switch the skipping off', async () => {
 
 /** The player reports the error of the song that was just given to it. */
 const failed = () => new Promise<void>((done) => onPlayer('error', () => done()))
+
+test('a song that its worker does not deliver plays in another way, where it stood', async () => {
+  const postMessage = vi.fn()
+  const worker = vi.spyOn(navigator.serviceWorker, 'controller', 'get')
+  worker.mockReturnValue({ postMessage } as object as ServiceWorker)
+  setItems([good('A')], -1)
+  _plPlay(0, { at: 20 })
+  expect(playerAudio.src).toContain('/localstream/A')
+  await expect.poll(() => playerAudio.src).toMatch('blob:')
+  expect(postMessage).toHaveBeenCalledTimes(2)
+  await loaded()
+  expect(songTime()).toBeGreaterThanOrEqual(20)
+  worker.mockRestore()
+})
+
+test('a song that its library has no more is looked for once, then it is dead and another one plays', async () => {
+  const file = vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('offline'))
+  const url = `${location.origin}/api/online/file?id=1`
+  setItems([{ name: 'far', size: 1, online: true, oid: '1', lib: 'home', url }, good('B')], -1)
+  _plPlay(0)
+  await expect.poll(() => _plIdx, { timeout: 15_000 }).toBe(1)
+  expect(_plItems[0]?._dead).toBe(true)
+  file.mockRestore()
+})

@@ -12,7 +12,9 @@ import {
   _plBigSegOfTime,
   _plBigSegStartTime,
   _plBigSegUrl,
+  inPieces,
 } from './pieces'
+import type { Source } from './source'
 
 const MIB = 1024 ** 2
 /** Frame headers of 128 kbit/s after 417 other bytes; the first frame may hold the table of a variable rate. */
@@ -46,6 +48,24 @@ test('a big MP3 is cut into pieces, and its bytes and seconds agree', async () =
   await expect(fetch(urls[0] as string)).rejects.toThrow()
   const last = await (await fetch(urls[2] as string)).blob()
   expect([last.size, last.type]).toEqual([30_000_000 - 2 * _BIG_LOCAL_SEG, 'audio/mpeg'])
+})
+
+test('the player gets piece after piece, and each once more when it cannot be read', async () => {
+  const item: PlaylistItem = { name: 'x', file: mp3(30_000_000), size: 30_000_000 }
+  expect(inPieces(item)).toBeNull()
+  await _plBigPrepare(item)
+  const source = inPieces(item) as Source
+  const seen = [900]
+  for (let at: number | null | undefined = 900; at != null; at = source.next?.()) {
+    expect(source.address(at)).toMatch('blob:')
+    seen.push(Math.round(source.begins?.() ?? 0))
+  }
+  expect(seen).toEqual([900, 786, 1573])
+  expect([source.holds?.(1572), source.holds?.(1574)]).toEqual([false, true])
+  const before = source.address(1600)
+  expect(source.failed?.(false)?.again).toBeTruthy()
+  expect(source.address(1600)).not.toBe(before)
+  expect(source.failed?.(false)?.again).toBeUndefined()
 })
 
 test('a variable rate is cut only where it must be, and measured over the whole song', async () => {

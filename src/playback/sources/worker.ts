@@ -37,16 +37,18 @@ export const playsFromWorker = () => playerAudio.src.includes(_SW_STREAM_PREFIX)
 const START_MS = 6000
 
 export function streamed(item: PlaylistItem): Source {
-  // Handed over at every play: a worker that was stopped has lost it.
-  if (streams(item) !== 'file' || !_swStreamSeed(item)) _swStreamForget(item)
   let retried = false
   return {
     item,
-    address: () => _swStreamUrl(item),
+    address() {
+      // Handed over each time: a worker that was stopped has lost it.
+      if (streams(item) !== 'file' || !_swStreamSeed(item)) _swStreamForget(item)
+      return _swStreamUrl(item)
+    },
     patience: () => ({ ms: START_MS, state: HTMLMediaElement.HAVE_FUTURE_DATA }),
     /** The worker gets the song once more, then the player takes it in another way. */
     failed(silent) {
-      if (!silent && !retried && (streams(item) !== 'file' || _swStreamSeed(item))) {
+      if (!silent && !retried) {
         retried = true
         _bc('swStream retry seed')
         return { again: { ms: 250 } }

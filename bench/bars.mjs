@@ -15,12 +15,12 @@ export default async function ({ visit, load, quantile }) {
     'src/render/shapes/shapes.ts',
   )
   const times = await page.evaluate(async () => {
-    const { startLayout, startLoop, setSpectrumOn, setFrame, _specCfg, _bsPline, update, drawOn, drawShape } =
+    const { startLayout, startLoop, setSpectrumOn, setFrame, setSpec, _bsPline, update, drawOn, drawShape } =
       window.measured
     startLayout()
     startLoop()
     setSpectrumOn(true)
-    _specCfg.shape = 'bars'
+    setSpec({ shape: 'bars' })
 
     const audio = new AudioContext()
     const analyser = audio.createAnalyser()

@@ -27,8 +27,9 @@ let nodes: AudioNode[] = []
 
 /** Blocks of sound received since the last start. */
 export let _micCbCount = 0
+const ring: Int16Array[] = []
 /** The last 15.5 s as 16-bit samples, oldest block first. */
-export let _micRingChunks: Int16Array[] = []
+export const _micRingChunks: readonly Int16Array[] = ring
 export let _micRingSamples = 0
 export let _micRingSR = 44100
 let _micRingCap = 0
@@ -110,12 +111,12 @@ function record(block: Int16Array) {
 
 /** Keeps whole blocks, so that nothing is ever copied: at least the capacity, once there is as much. */
 export function _pushMicChunk(block: Int16Array) {
-  _micRingChunks.push(block)
+  ring.push(block)
   _micRingSamples += block.length
   for (;;) {
-    const [oldest] = _micRingChunks
-    if (!oldest || _micRingChunks.length < 2 || _micRingSamples - oldest.length < _micRingCap) return
-    _micRingChunks.shift()
+    const [oldest] = ring
+    if (!oldest || ring.length < 2 || _micRingSamples - oldest.length < _micRingCap) return
+    ring.shift()
     _micRingSamples -= oldest.length
   }
 }
@@ -148,7 +149,7 @@ export function stopAudio() {
   analyser?.disconnect()
   micStream = _micNode = _micProc = null
   nodes = []
-  _micRingChunks = []
+  ring.length = 0
   _micRingSamples = 0
 }
 

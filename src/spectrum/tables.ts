@@ -105,7 +105,7 @@ export function _specFrameAt(sec: number): SpectrumFrame {
 }
 
 /** The frames of the playing song as the realtime chain measures them. */
-export let _rtSpec: (SpectrumTable & { valid: Uint8Array }) | null = null
+let _rtSpec: (SpectrumTable & { valid: Uint8Array }) | null = null
 export function dropCapture() {
   _rtSpec = null
 }

@@ -7,9 +7,9 @@ import { startStatus } from '../core/status/status'
 import { _plKey } from '../songs/key'
 import { _plItems, setItems } from '../songs/list'
 import { _lfStore, isFullLocal } from '../storage/big_store'
-import { isWholeHere } from '../storage/hydrate'
 import { _plLibReadyResolve } from '../storage/library_ready'
 import { _opfList, _opfSongsDir, noteHeld } from '../storage/private_store'
+import { isWholeHere } from '../storage/song_file'
 import { _plImportLocalFiles } from './import'
 
 const MIB = 1024 ** 2

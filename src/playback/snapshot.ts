@@ -22,8 +22,8 @@ import {
   setPlayMode,
 } from '../songs/list'
 import { isBigSong } from '../storage/big_files'
-import { loadFile } from '../storage/hydrate'
 import { _plLibReady } from '../storage/library_ready'
+import { loadFile } from '../storage/song_file'
 import { _autoResumeOn } from './auto_resume'
 import { _plHistSeed } from './history'
 import { setLeftAt, setRestoring, setRtBgPending } from './interrupted'

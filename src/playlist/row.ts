@@ -10,7 +10,7 @@ import { _plItems, type PlaylistItem } from '../songs/list'
 import { _zvArtist, _zvTitle } from '../songs/tags'
 import { _dlCacheMap, _dlProg, _plCaching, _plDlFail, _plDlRetry } from '../storage/download_state'
 import { __zvDur } from '../storage/durations'
-import { isWholeHere } from '../storage/hydrate'
+import { isWholeHere } from '../storage/song_file'
 import { _plQuery } from './list_state'
 
 // The pieces of a song's row. None of them keeps anything.

@@ -3,7 +3,7 @@ import { _plKey } from '../songs/key'
 import type { PlaylistItem } from '../songs/list'
 import { _plBigLocalRaw } from './big_files'
 import { _dlSegKey, _LF_SEG, _lfSegKey, _PL_SEG, sliceChunks } from './chunks'
-import { storedFile } from './hydrate'
+import { storedFile } from './song_file'
 
 // Ways to learn about a song without ever loading or decoding it whole.
 

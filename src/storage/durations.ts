@@ -2,8 +2,8 @@ import { StoredMap } from '../core/stored_map'
 import { _plFmt } from '../core/text'
 import type { PlaylistItem } from '../songs/list'
 import { lengthAt } from './byte_source'
-import { storedFile } from './hydrate'
 import { mp3Rate } from './mp3'
+import { storedFile } from './song_file'
 
 // The length of every song that was played or measured, by song key, so that lists can show it.
 

@@ -5,7 +5,6 @@ import { startStatus } from '../core/status/status'
 import { _plItems, setItems } from '../songs/list'
 import { _dlSegKey, _PL_SEG } from './chunks'
 import { _dlCacheMap, noteCached } from './download_state'
-import { loadFile } from './hydrate'
 import {
   _opfEvictToBudget,
   _opfList,
@@ -18,6 +17,7 @@ import {
   opfFile,
   opfMetaKey,
 } from './private_store'
+import { loadFile } from './song_file'
 
 vi.mock('../core/platform/platform', async (original) => ({
   ...(await original<typeof import('../core/platform/platform')>()),

@@ -8,11 +8,11 @@ import { startStatus } from '../core/status/status'
 import { _plKey } from '../songs/key'
 import { _plItems, setItems } from '../songs/list'
 import { _dlCacheMap, noteCached } from './download_state'
-import { isWholeHere } from './hydrate'
 import { _plLibReadyResolve } from './library_ready'
 import { saveLibrary } from './library_record'
 import { _opfList, _opfScan, _opfSongsDir, _opfStoreLocalFile, noteHeld } from './private_store'
 import { _plRestoreLibrary } from './restore'
+import { isWholeHere } from './song_file'
 
 const MIB = 1024 ** 2
 const song = (bytes = 10) => new File([new Uint8Array(bytes)], 'x.mp3', { type: 'audio/mpeg' })

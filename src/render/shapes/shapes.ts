@@ -2,7 +2,6 @@ import { _spectrumOn } from '../../audio/spectrum_mode'
 import { hooks } from '../../core/hooks'
 import { isWaveStyle, type WaveStyle } from '../../skins/spectrum_forms'
 import { _specCfg } from '../../spectrum/config'
-import { ctx } from '../frame'
 import { _fxDrawFrame } from '../gl_wave/gl_wave'
 import { drawAurora } from './aurora'
 import { drawBars } from './bars'
@@ -47,7 +46,6 @@ export function drawShape() {
   if (_fxDrawFrame()) return
   if (_specCfg.shape === 'custom' && hooks.drawCustom) return hooks.drawCustom()
   if (!_spectrumOn) return
-  ctx.shadowBlur = 0
   const draw = isWaveStyle(_specCfg.shape) ? SHAPES[_specCfg.shape] : drawMirror
   draw(currentWave())
 }

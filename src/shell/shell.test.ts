@@ -10,6 +10,7 @@ import { setAbout, startAbout } from './about/about'
 import { _gbStepBack, startBack } from './back'
 import { _immEnter, _immHold, startImmersive } from './immersive'
 import { startKeys } from './keys'
+import { makePopUp } from './pop_up'
 import { setSettings, startSettings } from './settings/settings'
 import { _edgeBounce } from './sheet_scroll'
 import { startTapOutside } from './tap_outside'
@@ -132,6 +133,21 @@ test.for([
   drag(part('#setMain'), dx, dy, ms)
   expect(openLayers().includes('settingsPanel')).toBe(stays)
   await expect.poll(() => part('#settingsPanel').style.transform).toBe('')
+})
+
+test('a tap on the dark closes a pop-up; text marked on its card up to there does not', () => {
+  const page = part('#accFloat')
+  const opener = part('#settingsBtn')
+  opener.focus()
+  makePopUp('accFloat', '#accFloatClose').open()
+  expect(document.activeElement).toBe(part('#accFloatClose'))
+  const press = (on: HTMLElement) => {
+    on.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+    page.click()
+    return page.hidden
+  }
+  expect([press(part('#accName')), press(page)]).toEqual([false, true])
+  expect(document.activeElement).toBe(opener)
 })
 
 test('a second finger that joins a slow swipe leaves no panel half-way', async () => {

@@ -17,12 +17,17 @@ const CONTROLS = [
   'a[download]',
 ].join()
 
+/** Where the press began. Marking text on a card may end on the dark beside it: that is no tap there. */
+let pressed: EventTarget | null = null
+
 /** A tap on the picture closes everything that is open. */
 function _onEmptyScreenClick(e: MouseEvent) {
   const target = e.target
+  const began = pressed ?? target
+  pressed = null
   if (e.__zvKeepPanels || !(target instanceof Element)) return
   const page = openLayers().find((id) => target.id === id && layerOf(id)?.page)
-  if (page) askLayer(page, 'back')
+  if (page && began === target) askLayer(page, 'back')
   // Whoever taps a line of the lyric list has found it: the list closes like the rest.
   if (happenedIn(e, CONTROLS) || (inLayer(e) && !happenedIn(e, '#lyricsAllPanel'))) return
   for (const id of openLayers().reverse()) if (layerOpen(id)) askLayer(id, 'outside')
@@ -30,5 +35,12 @@ function _onEmptyScreenClick(e: MouseEvent) {
 
 /** After everyone who marks a click or opens something with it. */
 export function startTapOutside() {
+  document.addEventListener(
+    'pointerdown',
+    (e) => {
+      pressed = e.target
+    },
+    true,
+  )
   document.addEventListener('click', _onEmptyScreenClick)
 }

@@ -16,7 +16,7 @@ import { streams } from './sources/worker'
  *  user knows why. One step may follow another. */
 export function nextStep(item: PlaylistItem, request: PlayRequest): Promise<boolean> | null {
   const { file, partial, opfKey, idbKey, lfKey } = item
-  if (!file && (opfKey || idbKey || (lfKey && !streams(item)))) return fetchFile(item, request)
+  if (!file && (opfKey || idbKey || lfKey) && !streams(item)) return fetchFile(item, request)
   if (ONLY_STREAMS && file && !partial && !lfKey && _plBigFile(item) && !unstorable.has(item))
     return storeInChunks(item, file)
   return _plIsBigLocal(item) && _big(item) === undefined ? learnCut(item) : null

@@ -20,7 +20,10 @@ export type Found = 'ready' | 'empty' | 'gone' | 'unreadable' | 'no store'
 /** Gives the entry its file, from wherever it is stored. */
 export async function loadFile(item: PlaylistItem): Promise<Found> {
   if (item.file) return 'ready'
-  if (item.opfKey) return fromPrivateStore(item, item.opfKey)
+  if (item.opfKey) {
+    const found = await fromPrivateStore(item, item.opfKey)
+    if (found === 'ready' || !(item.idbKey || item.lfKey)) return found
+  }
   try {
     return await (item.idbKey ? fromDatabase(item, item.idbKey) : fromChunks(item, item.lfKey))
   } catch {

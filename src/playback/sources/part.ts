@@ -5,7 +5,6 @@ import { _plKey } from '../../songs/key'
 import type { PlaylistItem } from '../../songs/list'
 import { _dlBytes, _dlCacheMap } from '../../storage/download_state'
 import { __zvDur } from '../../storage/durations'
-import { currentSource } from '../player'
 import type { Source } from './source'
 
 // A song of a library whose beginning is stored here. It plays from the device as far as that reaches:
@@ -50,12 +49,16 @@ export function part(item: PlaylistItem, stored: Source): Source {
     const covered = _plPartCachedTime(item)
     return sec >= end || (covered > 0 && sec > covered)
   }
-  const source: Source = {
+  /** The last address was that of the stored part. */
+  let fromHere = false
+  return {
     item,
     address(sec) {
       const here = isBeyond(sec) && item.oid ? '' : stored.address(sec)
+      const leaves = fromHere && !here
+      fromHere = !!here
       if (here || !item.oid) return here
-      if (currentSource() === source && hasSource() && playsStored()) {
+      if (leaves) {
         left = playerAudio.currentTime
         setStatus('☁ 跳到未缓存区段：改走云端流播放（缓存已让路，播完这段会更快补缓存）')
       }
@@ -102,7 +105,6 @@ export function part(item: PlaylistItem, stored: Source): Source {
       }
     },
   }
-  return source
 }
 
 /** Downloads pause while the player needs the network. */

@@ -1,5 +1,6 @@
 import { _zvTrapFocus } from '../core/dialog/focus_trap'
 import { addLayer, type LayerId, layerOpened } from '../core/layers'
+import { _setSpecStrip } from '../core/layout/layout'
 import { part } from '../core/markup'
 
 export interface PopUp {
@@ -7,13 +8,19 @@ export interface PopUp {
   close(): void
 }
 
-/** A card on a dark page: `<div id="…" class="veil" hidden>` around it. It takes the focus, keeps it, and gives it back.
- *  Back steps, Escape and a tap on the dark close it. `first` names the control that has the focus at first, `closed`
- *  runs when the card is gone. */
+/** A card on a dark page: `<div id="…" class="veil" hidden>` around it; or, with `sub`, a page in place of the settings.
+ *  It takes the focus, keeps it, and gives it back. Back steps, Escape and a tap beside the card close it. `first` names
+ *  the control that has the focus at first, `closed` runs when the card is gone. */
 export function makePopUp(id: LayerId, first: string, closed = () => {}): PopUp {
   const page = part(`#${id}`)
   const focusFirst = () => part(first, page)
   let release: (() => void) | null = null
+  const show = (on: boolean) => {
+    page.hidden = !on
+    if (!page.matches('.sub')) return
+    document.body.classList.toggle('sub-open', on)
+    _setSpecStrip(on)
+  }
 
   const open = () => {
     if (release) return
@@ -23,20 +30,24 @@ export function makePopUp(id: LayerId, first: string, closed = () => {}): PopUp 
       letGo()
       opener?.focus({ preventScroll: true })
     }
-    page.hidden = false
+    show(true)
     focusFirst().focus({ preventScroll: true })
     layerOpened(id)
   }
   const close = () => {
     if (!release) return
-    page.hidden = true
+    page.style.removeProperty('--from-x')
+    show(false)
     closed()
     release()
     release = null
   }
   addLayer(id, {
     isOpen: () => !page.hidden,
-    back: close,
+    back(fromX = 0) {
+      close()
+      page.style.setProperty('--from-x', `${fromX}px`) // it fades out where the finger let go of it
+    },
     follows: () => page,
     escape: close,
     escapesFields: true,

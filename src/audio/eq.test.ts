@@ -67,6 +67,36 @@ test('a parametric band acts at its own frequency; bypass silences both equalise
   expect(await gainAt(1500)).toBeCloseTo(-12, 0)
 })
 
+/** The loudest sound above 4 kHz that `change` adds to a tone of 440 Hz, dB below the tone. */
+async function clickOf(change: () => void) {
+  const ctx = new OfflineAudioContext(1, RATE, RATE)
+  const tone = new OscillatorNode(ctx, { frequency: 440 })
+  const high = Array.from(
+    { length: 4 },
+    () => new BiquadFilterNode(ctx, { type: 'highpass', frequency: 4000 }),
+  )
+  high.reduce((from, to) => from.connect(to) as BiquadFilterNode).connect(ctx.destination)
+  _eqChain(tone, high[0] as AudioNode)
+  tone.start()
+  void ctx.suspend(0.5).then(() => {
+    change()
+    void ctx.resume()
+  })
+  const sound = (await ctx.startRendering()).getChannelData(0).subarray(RATE * 0.49)
+  return 20 * Math.log10(Math.max(...sound.map(Math.abs)))
+}
+
+test('no change clicks while a song plays', async () => {
+  const changes = {
+    preset: () => _applyEqPreset('edm'),
+    bypass: () => _eqSetBypass(true),
+    preamp: () => _eqSetPre(-12),
+    'parametric band': () => _peqSet(1, { f: 500, q: 4, g: 12 }),
+    'its place': () => _peqSet(1, { f: 5000, q: 0.3 }),
+  }
+  for (const [name, change] of Object.entries(changes)) expect(await clickOf(change), name).toBeLessThan(-50)
+})
+
 test('the automatic preamp makes room for the highest boost of both equalisers', async () => {
   _applyEqPreset('bass')
   _eqSetPreAuto(true)

@@ -3,6 +3,7 @@ import { store, stored } from '../core/store'
 import { clamp } from '../core/text'
 import { _rt } from './chain'
 import { playerAudio } from './element'
+import { glideTo } from './glide'
 import { _ensureNightComp } from './loudness'
 
 // Who carries the volume: the chain's last gain while the chain carries the element, whose own volume is 1 then;
@@ -65,13 +66,8 @@ export function _rtTail(ctx: BaseAudioContext, an: AnalyserNode) {
 /** The volume gain while the chain sounds through it; none while the element plays natively. */
 export const chainVolume = () => (_rt && _volGain?.context === _rt.ctx ? _volGain : null)
 
-/** Moves a gain to another value, from where it is and whatever was planned for it. Only an approach is free of
- *  clicks when it comes in the middle of another one: a line would have to begin at a value that the audio thread has
- *  left already. `seconds` is when a thousandth of the way is left. */
-export function glide({ gain, context }: GainNode, to: number, seconds: number, delay = 0) {
-  gain.cancelScheduledValues(context.currentTime)
-  gain.setTargetAtTime(to, context.currentTime + delay, seconds / 7)
-}
+export const glide = ({ gain, context }: GainNode, to: number, seconds: number, delay?: number) =>
+  glideTo(gain, context, to, seconds, delay)
 
 /** Lets a song that starts be heard; false when it plays natively. Its first samples come a moment after the element
  *  says that it plays: a gain that has risen by then would make them a click. */

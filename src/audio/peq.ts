@@ -3,6 +3,7 @@ import { pageHidden, pageLeft } from '../core/page_life'
 import { storedJson, storeJson } from '../core/store'
 import { clamp } from '../core/text'
 import { audioCtx } from './context'
+import { FILTER_GLIDE, glideTo } from './glide'
 
 /** One freely set band: centre in Hz, quality, gain in dB. */
 export interface PeqBand {
@@ -120,9 +121,12 @@ export function _applyPeq(): boolean {
   for (const [i, band] of _peqBands.entries()) {
     const node = _peqNodes.nodes[i]
     if (!node) continue
-    node.frequency.value = band.f
-    node.Q.value = band.q
-    node.gain.value = gainOf(band)
+    for (const [param, value] of [
+      [node.frequency, band.f],
+      [node.Q, band.q],
+      [node.gain, gainOf(band)],
+    ] as const)
+      glideTo(param, node.context, value, FILTER_GLIDE)
   }
   return true
 }

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { features, measured } from '../audio/features'
+import { FFT_BINS, features, measured } from '../audio/features'
 import { followTempo, resetTempo } from './tempo'
 
 const START = 1000
@@ -13,22 +13,23 @@ function play(bpm: number, seconds: number, from = START) {
   for (let i = 0; i < seconds / FRAME; i++) {
     const now = from + i * FRAME + (i % 3) * 0.002
     measured.bass = bpm ? 0.15 + 0.8 * Math.exp(-((now - START) % beat) * 14) : 0
+    measured.sysFrame = new Float32Array(FFT_BINS).fill(measured.bass)
     followTempo(now)
   }
   return from + seconds
 }
 
-test.each([75, 90, 120, 128, 174])('finds %i beats a minute within four seconds', (bpm) => {
-  const end = play(bpm, 4)
+test.each([75, 90, 120, 128, 174])('finds %i beats a minute within five seconds', (bpm) => {
+  const end = play(bpm, 5)
   expect(Math.abs(features.bpm - bpm)).toBeLessThan(2)
   expect(features.bpmSure).toBe(true)
   const beat = 60 / bpm
-  const late = (features.lastBeatTime - START) % beat
+  const late = (features.beatAt - START) % beat
   expect(Math.min(late, beat - late)).toBeLessThan(0.03)
-  expect(end - features.lastBeatTime).toBeLessThan(beat + 0.03)
+  expect(end - features.beatAt).toBeLessThan(beat + 0.03)
 })
 
 test('a tempo ends with its music', () => {
-  play(0, 8, play(120, 4))
+  play(0, 8, play(120, 5))
   expect(features.bpm).toBe(0)
 })

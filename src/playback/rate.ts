@@ -1,20 +1,38 @@
 import { onPlayer, playerAudio } from '../audio/element'
+import { event } from '../core/events'
 import { store, stored } from '../core/store'
 import { elementReplaced } from '../songs/events'
 
 const KEY = 'zv_rate'
-export const RATES = [0.5, 0.75, 1, 1.25, 1.5, 2] as const
+export const RATES: readonly number[] = [0.5, 0.75, 1, 1.25, 1.5, 2]
 
 /** How fast the songs play, at the same pitch. */
 export let playRate = 1
+export const rateChanged = event('rateChanged')
 
 /** False for a speed that is not one of the steps. */
 export function setPlayRate(rate: number): boolean {
-  if (!RATES.some((step) => step === rate)) return false
+  if (!RATES.includes(rate)) return false
   playRate = rate
   store(KEY, String(rate))
   apply()
+  rateChanged()
   return true
+}
+
+/** The next faster step; after the fastest comes the slowest. */
+export const nextRate = () => setPlayRate(RATES[(RATES.indexOf(playRate) + 1) % RATES.length] ?? 1)
+
+const __zvRate = {
+  steps: [...RATES],
+  get: () => playRate,
+  set: (rate: unknown) => setPlayRate(Number(rate)),
+}
+
+declare global {
+  interface Window {
+    __zvRate: typeof __zvRate
+  }
 }
 
 const apply = () => {
@@ -28,4 +46,5 @@ export function startRate() {
   // Every new source starts at its own speed.
   onPlayer('loadedmetadata', apply)
   elementReplaced.on(apply)
+  window.__zvRate = __zvRate
 }

@@ -1,3 +1,4 @@
+import { startAbLoop } from './ab_loop'
 import { startAutoResume } from './auto_resume'
 import { startAutoSkip } from './auto_skip'
 import { startBackground } from './background'
@@ -26,6 +27,7 @@ export const playbackStarts = {
   startFades,
   startNativeKeep,
   startRate,
+  startAbLoop,
   startElementEvents,
   startErrors,
   startFailing,

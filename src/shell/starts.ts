@@ -1,3 +1,4 @@
+import { startAbPanel } from './ab_loop/ab_loop'
 import { startAbout } from './about/about'
 import { startAccountPanel } from './account/account'
 import { startBack } from './back'
@@ -11,6 +12,7 @@ import { startRemoteFocus } from './remote_focus'
 import { startLyricRows } from './settings/lyric_rows'
 import { startRows } from './settings/rows'
 import { startSettings } from './settings/settings'
+import { startTimeRows } from './settings/time_rows'
 import { startSheetScroll } from './sheet_scroll'
 import { startAppCard } from './start/app_card'
 import { startVersionCheck, startVersionNotice } from './start/version_check'
@@ -25,6 +27,8 @@ export const shellStarts = {
   startSettings,
   startRows,
   startLyricRows,
+  startTimeRows,
+  startAbPanel,
   startAbout,
   startAccountPanel,
   startFullscreen,

@@ -19,7 +19,7 @@ import {
   setSwitching,
 } from '../songs/list'
 import { _bcWant } from '../storage/big_files'
-import { __zvDurPut } from '../storage/durations'
+import { __zvDurPut, heardToEnd } from '../storage/durations'
 import { _plSyncPlayUi, currentSource, give } from './player'
 import { seekTo, songLength } from './position'
 import { _plCheckBgMode, _plResumeClear, _plResumeDelayed } from './resume'
@@ -49,6 +49,7 @@ export function startElementEvents() {
   })
   onPlayer('loadedmetadata', learnLength)
   onPlayer('timeupdate', progress)
+  onPlayer('ended', learnTrueLength)
   onPlayer('ended', () => songEnds(true))
   onPlayer('seeked', () => {
     // Back from the end: it will come again.
@@ -97,6 +98,12 @@ function learnLength() {
   const item = currentItem()
   // A stored beginning only knows its own length.
   if (item && !(item.partial && playsStored())) __zvDurPut(_plKey(item), songLength())
+}
+
+/** Some headers only allow a guess. Where a song ended, everybody knows. */
+function learnTrueLength(el: HTMLAudioElement) {
+  const item = currentItem()
+  if (item && !item.partial && !currentSource()?.begins) heardToEnd(_plKey(item), el.currentTime)
 }
 
 /** Seconds before its end at which a source counts as over: some systems send no "ended" while the page is hidden. */

@@ -2,7 +2,7 @@ import { hasSource, playerAudio } from '../audio/element'
 import { songSeeked } from '../songs/events'
 import { _plKey } from '../songs/key'
 import { currentItem } from '../songs/list'
-import { __zvDur } from '../storage/durations'
+import { __zvDur, heardLength } from '../storage/durations'
 import { leftAt, setLeftAt } from './interrupted'
 import { currentSource, give } from './player'
 
@@ -27,6 +27,8 @@ export function songLength() {
   const item = currentItem()
   const length = currentSource()?.length?.()
   if (length) return length
+  const heard = item ? heardLength(_plKey(item)) : 0
+  if (heard) return heard
   const { duration } = playerAudio
   if (duration > 0 && Number.isFinite(duration)) return duration
   return item ? __zvDur.get(_plKey(item)) : 0

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { tone } from '../../test/tone'
 import { _zvFolderName, _zvRelPut, startImportPaths } from '../songs/import_paths'
-import { __zvDur, startDurations } from './durations'
+import { __zvDur, heardLength, heardToEnd, startDurations } from './durations'
 
 beforeEach(() => {
   localStorage.clear()
@@ -21,6 +21,16 @@ test('keeps sound lengths only, and leaves small differences', () => {
     expect(__zvDur.get('x')).toBe(kept)
   }
   expect([59.6, 3725].map(__zvDur.mmss)).toEqual(['1:00', '62:05'])
+})
+
+test('where a song has ended counts for more than what its header tells', () => {
+  heardToEnd('a', 123.6)
+  expect(heardLength('a')).toBe(0)
+  heardToEnd('a', 60.04)
+  __zvDur.put('a', 140)
+  expect([__zvDur.get('a'), heardLength('a')]).toEqual([60, 60])
+  __zvDur.del('a')
+  expect(__zvDur.get('a')).toBe(0)
 })
 
 test('the key added first leaves first, and the rest is stored', () => {

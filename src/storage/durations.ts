@@ -15,17 +15,31 @@ const rounded = (sec: number) => Math.round(sec * 10) / 10
 
 /** Seconds, to one decimal. */
 const lengths = new StoredMap('zv_dur_v1', 8000, (sec) => (valid(sec) ? rounded(sec) : undefined))
+/** Lengths of songs that were heard to their end where the header tells another one, or none. */
+const heard = new StoredMap('zv_dur_heard', 2000, (sec) => (valid(sec) ? rounded(sec) : undefined))
 const probing = new Set<string>()
+/** Browsers report the same file with slightly different lengths. */
+const SAME_S = 0.6
 
 /** Remembers a song's length. False when there is nothing to remember. */
 export function __zvDurPut(key: string, sec: number): boolean {
   if (!key || !valid(sec)) return false
   const value = rounded(sec)
-  // Browsers report the same file with slightly different lengths.
-  if (Math.abs((lengths.get(key) ?? -1) - value) < 0.6) return true
+  if (Math.abs((lengths.get(key) ?? -1) - value) < SAME_S) return true
   lengths.set(key, value)
   return true
 }
+
+/** A song has come to its end there. Headers may guess: they are believed no more. */
+export function heardToEnd(key: string, sec: number) {
+  if (!key || !valid(sec)) return
+  const isAs = (length?: number) => Math.abs((length ?? -1) - sec) < SAME_S
+  if (isAs(lengths.get(key))) heard.delete(key)
+  else if (!isAs(heard.get(key))) heard.set(key, rounded(sec))
+}
+/** The length at which the song has ended before, where its header tells another one; 0 for all others. */
+export const heardLength = (key: string) => heard.get(key) ?? 0
+const lengthOf = (key: string) => heard.get(key) ?? lengths.get(key) ?? 0
 
 /** Length of a song of which only the beginning is here: its header and its size tell it, the player cannot. 0 when
  *  it is no MP3. */
@@ -90,12 +104,15 @@ function inWords(sec: number) {
 
 export const __zvDur = {
   /** Seconds, 0 when unknown. */
-  get: (key: string) => lengths.get(key) ?? 0,
+  get: lengthOf,
   put: __zvDurPut,
-  del: (key: string) => lengths.delete(key),
+  del(key: string) {
+    heard.delete(key)
+    return lengths.delete(key)
+  },
   count: () => lengths.size,
   sum(keys: readonly string[]) {
-    const known = keys.map((key) => lengths.get(key) ?? 0).filter(Boolean)
+    const known = keys.map(lengthOf).filter(Boolean)
     return { count: keys.length, known: known.length, sec: known.reduce((a, b) => a + b, 0) }
   },
   mmss: (sec: number) => _plFmt(Math.max(0, Math.round(sec))),
@@ -115,5 +132,6 @@ declare global {
 
 export function startDurations() {
   lengths.start()
+  heard.start()
   Object.assign(window, { __zvDur, __zvDurPut })
 }

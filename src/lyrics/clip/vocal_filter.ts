@@ -53,11 +53,15 @@ export function _applyBiquad(samples: Float32Array, [b0, b1, b2, a1, a2]: Coeffi
   }
 }
 
+/** In plain loops, since callbacks for each of a million samples stop the picture. */
 export function enhanceVocal(samples: Int16Array, rate: number) {
-  const sound = Float32Array.from(samples, (sample) => sample / 32768)
+  const sound = new Float32Array(samples.length)
+  for (let i = 0; i < sound.length; i++) sound[i] = (samples[i] as number) / 32768
   _applyBiquad(sound, _biquadCoeffs('highpass', rate, 150))
   _applyBiquad(sound, _biquadCoeffs('highshelf', rate, 3000, 4))
-  const peak = sound.reduce((most, sample) => Math.max(most, Math.abs(sample)), 0)
+  let peak = 0
+  for (let i = 0; i < sound.length; i++) peak = Math.max(peak, Math.abs(sound[i] as number))
   const gain = peak > SILENCE ? Math.min(GAIN_MAX, PEAK / peak) : 1
-  return toPcm(sound.map((sample) => sample * gain))
+  for (let i = 0; i < sound.length; i++) sound[i] = (sound[i] as number) * gain
+  return toPcm(sound)
 }

@@ -55,9 +55,10 @@ export function streamed(item: PlaylistItem): Source {
       }
       refused.add(item)
       _bc(`swStream ${silent ? 'stall' : 'FAILED'} → fallback`)
+      // Most often the song is broken, which the other way will tell.
       return silent
         ? { say: '◌ 流化未起播，已切换常规播放…', again: { ms: 0, anew: true } }
-        : { say: '◌ 流化不可用，已切换常规播放…', again: { ms: 200, anew: true } }
+        : { again: { ms: 200, anew: true } }
     },
   }
 }

@@ -5,6 +5,7 @@ import { startLayout } from './layout/layout'
 import { startViewportRecord } from './layout/viewport_record'
 import { startPageLife } from './page_life'
 import { startPlatform } from './platform/platform'
+import { startPinyin } from './pinyin/pinyin'
 import { startBreadcrumbs } from './runlog/breadcrumbs'
 import { startJankProbe } from './runlog/jank'
 import { startRunLog } from './runlog/runlog'
@@ -26,4 +27,5 @@ export const coreStarts = {
   startStatus,
   startLayout,
   startViewportRecord,
+  startPinyin,
 }

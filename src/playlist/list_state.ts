@@ -27,6 +27,8 @@ export function setQuery(text: string) {
   _plQuery = _plQueryRaw.toLowerCase()
   viewChanged()
 }
+/** The words that a song must have to be found. */
+export const _plQueryTokens = () => _plQuery.split(/\s+/).filter(Boolean)
 
 /** Keys of the songs in the list, in the order shown. */
 export let _plCurKeys: readonly string[] = []

@@ -6,21 +6,21 @@ import { _plOnlineFetch, _plOnlinePrimeFromCache } from '../online/online_list'
 import { _libById, _libConnectedList, _libIsOfficial, LIB_ACTIVE } from '../online/registry'
 import { cacheBar } from './cache_bar/cache_bar'
 import { _plSheetShowCode } from './library_sheet/library_sheet'
-import { _plQueryRaw, _plSortByOrder } from './list_state'
+import { _plQueryRaw } from './list_state'
 import { listNotice, type NoticeAction } from './notice'
 import { setPlayerPanel } from './panel/panel'
 import { _plSelMode } from './selection'
-import { cloudRow, type Page } from './views'
+import { cloudRow, type Page, shownOf } from './views'
 
 const FOCUS_MS = 80
 
-/** The library's songs in the order shown. */
-export const _plOnlineShownList = () => _plSortByOrder(_plOnlineList, 'online', ({ fkey }) => fkey)
+/** The library's songs as the list shows them. */
+export const _plOnlineShownList = () => shownOf(_plOnlineList.map(cloudRow), 'online')
 
 /** What the online tab shows. Whoever changes it fires `listChanged`. */
 export function _plOnlinePage(): Page {
   if (!_plOnlineList.length) _plOnlinePrimeFromCache()
-  const rows = _plOnlineShownList().map(cloudRow)
+  const rows = _plOnlineShownList()
   return { head: _plSelMode ? undefined : cacheBar(), rows, notice: rows.length ? undefined : whyEmpty() }
 }
 

@@ -15,7 +15,8 @@ import { showTab, startTabs } from './tabs/tabs'
 const rows = () => [...document.querySelectorAll<HTMLElement>('.pl-item')]
 const names = () => rows().map((el) => part('.pl-name', el).textContent)
 const row = (name: string) => rows().find((el) => part('.pl-name', el).textContent === name)
-const songs = (n: number) => Array.from({ length: n }, (_, i) => ({ name: `s${i}`, size: 1 }))
+const songs = (n: number) =>
+  Array.from({ length: n }, (_, i) => ({ name: `s${String(i).padStart(4, '0')}`, size: 1 }))
 const inSight = (el: HTMLElement) => {
   const [r, list] = [el.getBoundingClientRect(), listEl().getBoundingClientRect()]
   return r.top >= list.top - 1 && r.bottom <= list.bottom + 1
@@ -47,25 +48,25 @@ test('of a long list only what is in sight is in the page, wherever it is scroll
 
 test('each tab is left and found at its place, and redraws keep place and focus', async () => {
   listEl().scrollTop = 30_000
-  await expect.poll(() => row('s490')).toBeDefined()
-  row('s490')?.focus({ preventScroll: true })
+  await expect.poll(() => row('s0490')).toBeDefined()
+  row('s0490')?.focus({ preventScroll: true })
   const focused = document.activeElement
   listChanged()
   listChanged()
   expect([listEl().scrollTop, document.activeElement === focused]).toEqual([30_000, true])
-  setItems(_plItems.map((item, i) => (i === 490 ? { name: 'new', size: 1 } : item)))
+  setItems(_plItems.map((item, i) => (i === 490 ? { name: 's0490 new', size: 1 } : item)))
   listChanged()
-  expect(document.activeElement).toBe(row('new'))
+  expect(document.activeElement).toBe(row('s0490 new'))
   showTab('liked')
   expect(names()).toEqual([])
   showTab('all')
-  expect([listEl().scrollTop, !!row('s485')]).toEqual([30_000, true])
+  expect([listEl().scrollTop, !!row('s0485')]).toEqual([30_000, true])
 })
 
 test('the arrows, Home and End reach every row', async () => {
-  row('s0')?.focus()
+  row('s0000')?.focus()
   for (const [key, name] of [
-    ['ArrowDown', 's1'],
+    ['ArrowDown', 's0001'],
     ['End', 's2999'],
     ['ArrowDown', 's2999'],
     ['ArrowUp', 's2998'],
@@ -84,22 +85,22 @@ test('the arrows, Home and End reach every row', async () => {
 })
 
 test('liked and recent songs are found under their keys; the next one is marked', () => {
-  setItems([...songs(3), { name: 's1', size: 2 }, { name: 's1', size: 2 }], 0)
-  const like = () => ['s2', 'gone'].map((name) => _plToggleLike({ name, size: 1 }))
+  setItems([...songs(3), { name: 's0001', size: 2 }, { name: 's0001', size: 2 }], 0)
+  const like = () => ['s0002', 'gone'].map((name) => _plToggleLike({ name, size: 1 }))
   like()
-  setRecent(['s1|2', 'gone|1', 's0|1'])
+  setRecent(['s0001|2', 'gone|1', 's0000|1'])
   listChanged()
-  expect(row('s1')?.querySelector('.pl-next')).not.toBeNull()
+  expect(row('s0001')?.querySelector('.pl-next')).not.toBeNull()
   expect(document.querySelectorAll('.pl-next')).toHaveLength(1)
   setPlayMode('shuffle')
   listChanged()
   expect(document.querySelectorAll('.pl-next')).toHaveLength(0)
   setPlayMode('loop')
   showTab('liked')
-  expect(names()).toEqual(['s2'])
+  expect(names()).toEqual(['s0002'])
   showTab('recent')
-  expect(names()).toEqual(['s1', 's0'])
-  expect(row('s0')?.ariaCurrent).toBe('true')
+  expect(names()).toEqual(['s0001', 's0000'])
+  expect(row('s0000')?.ariaCurrent).toBe('true')
   like()
   setRecent([])
 })
@@ -107,8 +108,8 @@ test('liked and recent songs are found under their keys; the next one is marked'
 test('while songs are selected a tap plays none, and the selection ends with its page', () => {
   setSelMode(true)
   listChanged()
-  row('s1')?.click()
-  expect([[..._plSelected], _plIdx]).toEqual([['s1|1'], -1])
+  row('s0001')?.click()
+  expect([[..._plSelected], _plIdx]).toEqual([['s0001|1'], -1])
   _plSelAllToggle()
   expect([_plSelected.size, document.querySelectorAll('.picked').length]).toEqual([3000, rows().length])
   _plSelAllToggle()

@@ -11,7 +11,7 @@ import { _zvArtist, _zvTitle } from '../songs/tags'
 import { _dlCacheMap, _dlProg, _plCaching, _plDlFail, _plDlRetry } from '../storage/download_state'
 import { __zvDur } from '../storage/durations'
 import { isWholeHere } from '../storage/song_file'
-import { _plQuery } from './list_state'
+import { _plQueryTokens } from './list_state'
 
 // The pieces of a song's row. None of them keeps anything.
 
@@ -81,7 +81,7 @@ export function _plSourceLine(item: Song, isCloud: boolean) {
 
 /** Writes a text and marks what the search found in it. */
 export function _plHi(el: Element, text: string) {
-  const words = _plQuery.split(/\s+/).filter(Boolean)
+  const words = _plQueryTokens()
   const lower = text.toLowerCase()
   let at = 0
   // Some letters change their length with their case: the places would not fit any more.

@@ -1,4 +1,5 @@
 import { startBall } from './ball/ball'
+import { startSongText } from './find/song_text'
 import { startImport } from './import/import'
 import { startLibraryBox } from './library_box/library_box'
 import { startLibrarySheet } from './library_sheet/library_sheet'
@@ -18,6 +19,7 @@ export const playlistStarts = {
   startImport,
   startListState,
   startViews,
+  startSongText,
   startRender,
   startPlayingRow,
   startRowLengths,

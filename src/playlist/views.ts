@@ -6,6 +6,8 @@ import { _zvCountOf, _zvPlayCounts, _zvRecentMode } from '../playback/statistics
 import { _plIsLiked, _plLikedKeys, _plRecentKeys } from '../songs/favourites'
 import { _plKey } from '../songs/key'
 import { _plItems, type PlaylistItem } from '../songs/list'
+import { _plFilter } from './find/song_text'
+import { _zvSortApply } from './letters/letter_order'
 import { _plSortByOrder, _plTab, type Tab } from './list_state'
 
 // Which songs a tab holds, and in which order. The list, "play all" and the sequence that "next" follows take both
@@ -61,8 +63,10 @@ export function _plView(tab: Tab = _plTab): readonly ViewRow[] {
   return keys.map((key) => byKey.get(key) ?? row(key)).filter((one) => !!one)
 }
 
-/** The same songs as the list shows them. */
-export const _plShownView = (tab: Tab = _plTab) => _plSortByOrder(_plView(tab), tab, ({ it }) => _plKey(it))
+/** These songs as the list shows them: in the user's own order or from A to Z, or what the search finds. */
+export const shownOf = (rows: readonly ViewRow[], tab: Tab) =>
+  _zvSortApply(_plFilter(_plSortByOrder(rows, tab, ({ it }) => _plKey(it))), tab)
+export const _plShownView = (tab: Tab = _plTab) => shownOf(_plView(tab), tab)
 
 export function startViews() {
   hooks.shownKeys = () => (_plTab === 'online' ? null : _plShownView().map(({ it }) => _plKey(it)))

@@ -22,6 +22,8 @@ export interface SongTags {
 
 const known = new Map<string, SongTags>()
 export const _zvTags: ReadonlyMap<string, SongTags> = known
+/** Counts the changes: what was made of titles and artists holds until it moves on. */
+export let tagsRevision = 0
 let refreshTimer = 0
 
 type Fields = Partial<Record<'t' | 'a' | 'al', unknown>>
@@ -32,6 +34,7 @@ const tagsOf = ({ t, a, al }: Fields, ts: number): SongTags | null => {
 }
 
 function read() {
+  tagsRevision++
   known.clear()
   for (const [key, value] of Object.entries(storedJson(KEY, {}, isRecord)).slice(0, MOST)) {
     const tags = isRecord(value) && tagsOf(value, Number(value.ts) || 0)
@@ -63,6 +66,7 @@ export function __zvTagSave(key: string, fields: Fields): boolean {
   if (!tags) return false
   for (const field of ['t', 'a', 'al'] as const) tags[field] = tags[field].slice(0, MOST_CHARS)
   known.set(key, tags)
+  tagsRevision++
   while (_zvTags.size > MOST) {
     const [oldest] = [..._zvTags].reduce((a, b) => (b[1].ts < a[1].ts ? b : a))
     known.delete(oldest)
@@ -77,6 +81,7 @@ export function __zvTagSave(key: string, fields: Fields): boolean {
 /** The caller draws the lists again. */
 export function __zvTagDel(key: string): boolean {
   const had = known.delete(key)
+  tagsRevision++
   if (had) save()
   return had
 }

@@ -1,0 +1,74 @@
+import { boundariesOf, exceptions } from './table'
+
+// How Chinese text is typed in Latin letters, without a dictionary: the browser's Chinese collation sorts characters
+// by their reading, so a character belongs to the last boundary that sorts before it.
+
+/** 海阔天空 as "hktk" and as "haikuotiankong". */
+type Reading = 'initials' | 'syllables'
+
+/** How one character is read; each is worked out once. */
+const known: Record<Reading, Map<string, string>> = { initials: new Map(), syllables: new Map() }
+let collator: Intl.Collator | undefined
+const boundaries: Partial<Record<Reading, ReturnType<typeof boundariesOf>>> = {}
+
+function ofHan(char: string, reading: Reading) {
+  collator ??= new Intl.Collator(['zh-Hans-CN', 'zh-CN'])
+  boundaries[reading] ??= boundariesOf(reading, collator)
+  const rows = boundaries[reading]
+  let [low, high] = [0, rows.length]
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if (collator.compare(rows[middle]?.[0] ?? '', char) <= 0) low = middle + 1
+    else high = middle
+  }
+  return rows[low - 1]?.[1] ?? ''
+}
+
+const hasChinese = () => Intl.Collator.supportedLocalesOf(['zh-CN']).length > 0
+
+function read(char: string, reading: Reading) {
+  if (/[a-z0-9]/i.test(char)) return char.toLowerCase()
+  if (!/[\u4e00-\u9fff]/.test(char)) return ''
+  return reading === 'initials' || hasChinese() ? ofHan(char, reading) : ''
+}
+
+function readAll(text: unknown, reading: Reading) {
+  const chars = known[reading]
+  if (reading === 'syllables' && !chars.size)
+    for (const [char, syllable] of exceptions()) chars.set(char, syllable)
+  const all = String(text ?? '')
+  let out = ''
+  for (let i = 0; i < all.length; i++) {
+    const char = all[i] as string
+    let one = chars.get(char)
+    if (one === undefined) {
+      one = read(char, reading)
+      chars.set(char, one)
+    }
+    out += one
+  }
+  return out
+}
+
+/** The initials of a text: "hktk" for 海阔天空. Letters and digits stay, signs go. */
+export const _zvInitials = (text: unknown) => readAll(text, 'initials')
+/** The whole pinyin of a text, without tones and spaces: "haikuotiankong". */
+export const _zvFullOf = (text: unknown) => readAll(text, 'syllables')
+
+let usable: boolean | undefined
+/** Whether this browser sorts Chinese by its reading. Without that, typed pinyin would find wrong songs. */
+export function _zvPyReady() {
+  usable ??= _zvInitials('海阔天空') === 'hktk' && _zvInitials('在家里') === 'zjl'
+  return usable
+}
+
+declare global {
+  interface Window {
+    __zvInitials: typeof _zvInitials
+    __zvFullOf: typeof _zvFullOf
+  }
+}
+
+export function startPinyin() {
+  Object.assign(window, { __zvInitials: _zvInitials, __zvFullOf: _zvFullOf })
+}

@@ -1,0 +1,103 @@
+import { _zvFullOf, _zvInitials, _zvPyReady } from '../../core/pinyin/pinyin'
+import type { OnlineItem } from '../../online/rows'
+import type { PlaylistItem } from '../../songs/list'
+import { _plItems } from '../../songs/list'
+import { _zvArtist, _zvTag, _zvTitle, type SongTags, tagsRevision } from '../../songs/tags'
+import { _plLibReady } from '../../storage/library_ready'
+import { _plQueryTokens } from '../list_state'
+
+// Every letter that the user types goes through all songs, so what is searched is made once for each of them.
+
+type Song = PlaylistItem | OnlineItem
+
+/** A text in lower case, and with it, once it is needed, the ways to type it. */
+interface Text {
+  plain: string
+  typed?: string
+}
+const text = (...parts: unknown[]): Text => ({
+  plain: parts
+    .map((part) => part ?? '')
+    .join(' ')
+    .toLowerCase(),
+})
+
+/** What is known of one song. */
+export interface SongText {
+  /** As shown. */
+  title: string
+  artist: string
+  /** Everything that the list finds it by. */
+  all: Text
+  /** Title and artist: what suggestions are found by. */
+  name: Text
+  by: Text
+  /** By this it is sorted: its letter's rank, then the pinyin of its title. */
+  place?: string
+}
+
+const known = new WeakMap<Song, { revision: number; tag: SongTags | null; is: SongText }>()
+
+export function songText(song: Song): SongText {
+  const had = known.get(song)
+  if (had?.revision === tagsRevision) return had.is
+  const tag = _zvTag(song)
+  if (had && had.tag === tag) {
+    had.revision = tagsRevision
+    return had.is
+  }
+  const { name, artist, album, fname } = song as Song & Partial<Record<'artist' | 'album' | 'fname', string>>
+  const title = _zvTitle(song).trim()
+  const singer = _zvArtist(song).trim()
+  const is = {
+    title,
+    artist: singer,
+    all: text(name, artist, album, fname, title, singer, tag?.al),
+    name: text(title, singer),
+    by: text(singer),
+  }
+  known.set(song, { revision: tagsRevision, tag, is })
+  return is
+}
+
+/** The text itself, its initials and its whole pinyin. No word reaches across the lines. */
+function typed(one: Text) {
+  one.typed ??= `${one.plain}\n${_zvInitials(one.plain)}\n${_zvFullOf(one.plain)}`
+  return one.typed
+}
+
+/** Tells whether a text holds every one of these words, plainly or, from two letters on, as pinyin. */
+export function finder(words: readonly string[]) {
+  const asPinyin = words.map((word) => /^[a-z0-9]{2,}$/.test(word) && _zvPyReady())
+  return (one: Text) => words.every((word, i) => (asPinyin[i] ? typed(one) : one.plain).includes(word))
+}
+
+/** The rows that the search finds, in their order. */
+export function _plFilter<T extends { it: Song }>(rows: readonly T[]): readonly T[] {
+  const words = _plQueryTokens()
+  if (!words.length) return rows
+  const hit = finder(words)
+  return rows.filter(({ it }) => hit(songText(it).all))
+}
+
+const FIRST_MS = 6000
+const STEP = 120
+
+/** Works out the pinyin of all songs in idle time, so that the first search need not. */
+export function startSongText() {
+  let at = 0
+  const step = () => {
+    for (const song of _plItems.slice(at, at + STEP)) {
+      const { all, name } = songText(song)
+      typed(all)
+      typed(name)
+    }
+    at += STEP
+    if (at < _plItems.length) soon()
+  }
+  const soon = () => {
+    if ('requestIdleCallback' in window) requestIdleCallback(step, { timeout: 2000 })
+    else setTimeout(step, 700)
+  }
+  void _plLibReady.then(() => setTimeout(soon, FIRST_MS))
+}

@@ -1,6 +1,6 @@
-/** One short vibration, on devices that can. */
-export function _hapt(ms: number) {
+/** A short vibration, on devices that can, or several with pauses between them. */
+export function _hapt(ms: number | number[]) {
   try {
-    navigator.vibrate?.(Math.round(ms))
+    navigator.vibrate?.(ms)
   } catch {}
 }

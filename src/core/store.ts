@@ -52,8 +52,8 @@ export const storedFlag = (key: string, fallback = false) => {
 export const storeFlag = (key: string, on: boolean) => store(key, on ? '1' : '0')
 
 /** Runs when another tab has changed one of these: what this one would write next undoes it otherwise. */
-export const onStoredElsewhere = (keys: readonly string[], run: () => void) =>
-  addEventListener('storage', ({ key }) => key && keys.includes(key) && run())
+export const onStoredElsewhere = (keys: readonly string[], run: (value: string | null) => void) =>
+  addEventListener('storage', ({ key, newValue }) => key && keys.includes(key) && run(newValue))
 
 /** Deletes what is oldest beyond `most` entries; of the same time, what was added first. */
 export function keepNewest<T>(entries: Record<string, T>, most: number, time: (entry: T) => number) {

@@ -2,6 +2,7 @@ import { features } from '../audio/features'
 import { _idbReady, _idbReq, idbGet } from '../core/db/db'
 import { isRecord } from '../core/text'
 import { songLength } from '../playback/position'
+import { songsRemoved } from '../songs/events'
 import { currentKey } from '../songs/list'
 import { currentSongSec, songSec } from './clock'
 import { lrcText } from './lrc'
@@ -213,6 +214,15 @@ function take(records: [string, LockRecord][], storedLyrics: [string, CurLrcSnap
 }
 
 export function startLocks() {
+  songsRemoved.on((keys) => {
+    for (const [name, map] of [
+      ['locks', locks],
+      ['curlrcs', snapshots],
+    ] as const) {
+      const gone = keys.filter((key) => map.delete(key))
+      if (gone.length) save(name, gone)
+    }
+  })
   reading = read()
   reading.catch(() => {})
 }

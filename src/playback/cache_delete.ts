@@ -1,9 +1,10 @@
 import { _idb, idbDelete, openDatabase } from '../core/db/db'
 import { _zvDialog } from '../core/dialog/dialog'
+import { event } from '../core/events'
 import { setStatus } from '../core/status/status'
 import { _plBytes } from '../core/text'
 import { _plOnlineList } from '../online/cloud_rows'
-import { copyDeleted, listChanged } from '../songs/events'
+import { copiesDeleted, listChanged } from '../songs/events'
 import { _plKey } from '../songs/key'
 import { _plIdx, _plItems, currentItem, type PlaylistItem, setItems } from '../songs/list'
 import { _zvTitle } from '../songs/tags'
@@ -12,6 +13,8 @@ import { _dlMetaKey, _lfMetaKey } from '../storage/chunks'
 import { _dlCacheMap, _dlProg, noteCached } from '../storage/download_state'
 import { saveLibrary } from '../storage/library_record'
 import { _opfList, _opfRemove, noteHeld } from '../storage/private_store'
+import { removedSongs } from '../storage/removed_notes'
+import { deleteSongs } from '../storage/removed_songs'
 import { isCurrent, releaseUrl, whenLeft } from '../storage/when_left'
 import { endDownload } from './download_cache'
 import { deleteLater, keepCopy, toDelete } from './kept_copies'
@@ -68,6 +71,9 @@ export function _plCacheDeleteAsk(given: readonly string[]) {
   )
 }
 
+/** Copies were deleted because the user wanted it. */
+export const cacheCleared = event('cacheCleared')
+
 /** Deletes the copies without asking. */
 export async function _plCacheDeleteKeys(keys: readonly string[]) {
   let count = 0
@@ -81,6 +87,7 @@ export async function _plCacheDeleteKeys(keys: readonly string[]) {
     } catch {}
   }
   void saveLibrary().catch(() => {})
+  cacheCleared()
   listChanged()
   const room = _plBytes(freed)
   setStatus(`🗑 已删除 ${count} 首的本机缓存${room && `，释放 ${room}`}；云端还在，随时可重新下载`)
@@ -117,7 +124,7 @@ async function deleteBytes(key: string) {
   await idbDelete('files', key)
   if (!(await _opfRemove(key))) throw new Error('the file is in use')
   noteCached(key, null)
-  copyDeleted(key)
+  copiesDeleted([key])
 }
 
 /** The song's entry is as after a start without its bytes: the next play looks for them in the library. */
@@ -139,8 +146,10 @@ function empty(key: string) {
 /** Deletes what was playing when its deletion was asked for and the page closed. Before anything looks for songs. */
 export async function finishDeletions() {
   const keys = toDelete()
-  if (!keys.length) return
+  const removed = removedSongs()
+  if (!keys.length && !removed.length) return
   if (!_idb) await openDatabase()
+  await deleteSongs(removed)
   for (const key of keys) {
     // What another page still uses waits for the next start.
     await deleteBytes(key).then(

@@ -11,6 +11,7 @@ import { startMediaSession } from './media_session'
 import { startNativeKeep } from './native_keep'
 import { startRate } from './rate'
 import { startPlayerReport } from './report'
+import { startRemoveSongs } from './remove_songs'
 import { startResumePositions } from './resume_positions'
 import { startSnapshot } from './snapshot'
 import { startStream } from './sources/worker'
@@ -33,6 +34,7 @@ export const playbackStarts = {
   startFailing,
   startAutoSkip,
   startResumePositions,
+  startRemoveSongs,
   startMediaSession,
   startPlayerReport,
   startBackground,

@@ -14,6 +14,29 @@ export function setSelMode(on: boolean) {
   selectionChanged()
 }
 
+/** Begins to select, with this song alone: what an earlier question had selected is not meant. */
+export function _plEnterSelMode(key: string) {
+  selected.clear()
+  selected.add(key)
+  _plSelMode = true
+  viewChanged()
+  selectionChanged()
+}
+
+/** Forgets the selected songs that the list no longer shows: nobody would see what happens to them. */
+export function _plPruneSelToView() {
+  const shown = new Set(_plCurKeys)
+  const gone = [...selected].filter((key) => !shown.has(key))
+  for (const key of gone) selected.delete(key)
+  if (gone.length) selectionChanged()
+}
+
+/** Selects nothing; the mode stays. */
+export function clearSelection() {
+  selected.clear()
+  selectionChanged()
+}
+
 /** Selects a row, or no longer. */
 export function _plToggleRowSel(el: HTMLElement) {
   const key = el.dataset.key ?? ''

@@ -10,6 +10,7 @@ import { startPanel } from './panel/panel'
 import { startPlayingRow } from './playing_row'
 import { startRender } from './render'
 import { startRowLengths } from './row_lengths'
+import { startSelect } from './select/select'
 import { _plSwipeInit } from './tabs/pager'
 import { startTabs } from './tabs/tabs'
 import { startViews } from './views'
@@ -23,6 +24,7 @@ export const playlistStarts = {
   startRender,
   startPlayingRow,
   startRowLengths,
+  startSelect,
   startListKeys,
   startTabs,
   _plSwipeInit,

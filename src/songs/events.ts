@@ -7,8 +7,10 @@ export const songChanging = event<PlaylistItem>('songChanging')
 export const songStarted = event<PlaylistItem>('songStarted')
 /** The whole song is on this device now. */
 export const songStored = event<PlaylistItem>('songStored')
-/** The song's copy on this device was deleted, named by its key: what was made of it may go too. */
-export const copyDeleted = event<string>('copyDeleted')
+/** The songs' copies on this device were deleted, named by their keys: what was made of them may go too. */
+export const copiesDeleted = event<readonly string[]>('copiesDeleted')
+/** Songs were taken out of the list for good, named by their keys: nothing must bring them back. */
+export const songsRemoved = event<readonly string[]>('songsRemoved')
 /** The play list, or something that its rows show, is different: lists and bars draw again. */
 export const listChanged = event('listChanged')
 /** The list goes on in another way: in order, at random, or with one song again and again. */

@@ -39,6 +39,14 @@ export function _plToggleLike(
   setStatus(liked ? '♥ 已加入我的喜欢 · 在「喜欢」页可找到' : '♡ 已取消喜欢')
 }
 
+/** These songs were deleted: no device that liked them earlier may bring their likes back. */
+export function forgetMarks(keys: ReadonlySet<string>) {
+  const liked = [...keys].filter((key) => likedKeys.delete(key))
+  for (const key of liked) unlikeTimes.set(key, Date.now())
+  if (liked.length) _plSaveLiked()
+  if (_plRecentKeys.some((key) => keys.has(key))) setRecent(_plRecentKeys.filter((key) => !keys.has(key)))
+}
+
 /** Stores the likes and tells of them. */
 export function _plSaveLiked() {
   const keys = [..._plLikedKeys]

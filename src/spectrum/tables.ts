@@ -3,7 +3,7 @@ import { FFT_BINS, type SpectrumFrame } from '../audio/features'
 import { _idb, _idbReq } from '../core/db/db'
 import { pageHidden } from '../core/page_life'
 import { songLength, songTime } from '../playback/position'
-import { copyDeleted, songChanging } from '../songs/events'
+import { copiesDeleted, songChanging } from '../songs/events'
 import { _plKey } from '../songs/key'
 import { currentItem } from '../songs/list'
 import { _bsPline, _bsZero } from './band_pipeline'
@@ -53,7 +53,7 @@ export function setSpecCur(table: SpectrumTable | null) {
 
 export function startSpectrumTables() {
   pageHidden.on(_rtFlush)
-  copyDeleted.on((key) => void _specDeleteAll(key))
+  copiesDeleted.on((keys) => void _specDeleteAll(...keys))
   songChanging.on(() => {
     _rtFlush()
     dropCapture()
@@ -67,11 +67,13 @@ export const framesPerChunk = (fps: number) => Math.max(1, Math.round(SPEC_SEG_S
 export const _specChunkCount = (n: number, fps: number) => Math.max(1, Math.ceil(n / framesPerChunk(fps)))
 export const _specSegKey = (key: string, chunk: number) => `seg:${key}:${chunk}`
 
-export async function _specDeleteAll(key: string) {
-  if (!_idb || !key) return
-  const chunks = IDBKeyRange.bound(`seg:${key}:`, `seg:${key}:\uffff`)
+export async function _specDeleteAll(...keys: string[]) {
+  if (!_idb || !keys.length) return
+  const chunks = (key: string) => IDBKeyRange.bound(`seg:${key}:`, `seg:${key}:\uffff`)
   await _idbReq('spec', 'readwrite', (store) =>
-    Promise.all([store.delete(key), store.delete(`specpg_${key}`), store.delete(chunks)]),
+    Promise.all(
+      keys.flatMap((key) => [key, `specpg_${key}`, chunks(key)]).map((record) => store.delete(record)),
+    ),
   ).catch(() => {})
 }
 

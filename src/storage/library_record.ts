@@ -2,6 +2,7 @@ import { _idbReq, idbGet } from '../core/db/db'
 import { _plKey, nameOfKey, sizeOfKey } from '../songs/key'
 import { _plItems, type PlaylistItem } from '../songs/list'
 import { _plLibReady } from './library_ready'
+import { keepSongs } from './removed_notes'
 
 /** One element of the record `library`: a song that the next start brings back. */
 export interface SongLibraryEntry {
@@ -39,10 +40,24 @@ export async function saveLibrary() {
   await writeLibrary()
 }
 
+/** Songs that were removed leave the record, also when this page has not restored it yet. */
+export async function dropFromLibrary(keys: ReadonlySet<string>) {
+  for (const key of keys) known.add(key)
+  await _idbReq('meta', 'readwrite', async (meta) => {
+    const before = await meta.get('library')
+    if (Array.isArray(before))
+      await meta.put(
+        before.filter((entry) => !keys.has(entry?.key)),
+        'library',
+      )
+  })
+}
+
 /** The restore's own way to write, before the gate is open. */
 export async function writeLibrary() {
   const entries = ownEntries()
   for (const { key } of entries) known.add(key)
+  keepSongs(entries.map(({ key }) => key))
   await _idbReq('meta', 'readwrite', async (meta) => {
     // What this page has never seen was added by another tab, or the restore could not read it: it stays.
     const before = await meta.get('library')

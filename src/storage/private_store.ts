@@ -192,14 +192,25 @@ const remember = (key: string, name: string, size: number, oid: string, lib?: st
   return idbPut('meta', opfMetaKey(key), lib ? { ...meta, lib } : meta).catch(() => {})
 }
 
-/** Deletes a song's file and all that is known of it; false when the file is still there. */
-async function removeFile(key: string): Promise<boolean> {
-  const dir = await _opfSongsDir()
+/** False when the file is still there: another page uses it. */
+async function dropFile(key: string, dir: FileSystemDirectoryHandle | null) {
   const gone = await dir?.removeEntry(_opfName(key)).then(
     () => true,
     (error: DOMException) => error.name === 'NotFoundError',
   )
-  if (gone === false) return false
+  return gone !== false
+}
+
+/** Deletes the files of many songs, not what is known of them; the songs whose files are gone. */
+export async function dropFiles(keys: readonly string[]): Promise<string[]> {
+  const dir = await _opfSongsDir()
+  const gone = await Promise.all(keys.map((key) => dropFile(key, dir)))
+  return keys.filter((_, i) => gone[i])
+}
+
+/** Deletes a song's file and all that is known of it; false when the file is still there. */
+async function removeFile(key: string): Promise<boolean> {
+  if (!(await dropFile(key, await _opfSongsDir()))) return false
   await idbDelete('meta', opfMetaKey(key)).catch(() => {})
   if (held.delete(key)) noteCached(key, null)
   return true

@@ -1,0 +1,40 @@
+import { idbDel, idbKeys } from '../core/db/db'
+import { copiesDeleted } from '../songs/events'
+import { _dlMetaKey, _lfMetaKey } from './chunks'
+import { noteCached } from './download_state'
+import { dropFromLibrary } from './library_record'
+import { dropFiles, noteHeld, opfMetaKey } from './private_store'
+import { keepSongs, removedSongs } from './removed_notes'
+
+/** The song that a key of the store `files` belongs to, when it is that of a chunk: `lf:song:0`, `dl:song:0`, or
+ *  `song.s0` of older versions. */
+const songOf = (key: string) => /^(?:lf|dl):(.*):\d+$/s.exec(key)?.[1] ?? /^(.*)\.s\d+$/s.exec(key)?.[1]
+
+/** Deletes everything that would bring these songs back at the next start. The more there are, the less each takes.
+ *  What another page still uses stays noted, and goes later. */
+export async function deleteSongs(keys: readonly string[]) {
+  if (!keys.length) return
+  const gone = new Set(keys)
+  await dropFromLibrary(gone)
+  const files = (await idbKeys('files')).filter((key) => gone.has(key) || gone.has(songOf(key) ?? ''))
+  // One that was imported anew meanwhile is no longer meant.
+  const noted = new Set(removedSongs())
+  const meant = (key: string) => noted.has(key) || noted.has(songOf(key) ?? '')
+  await idbDel('files', files.filter(meant))
+  const left = keys.filter((key) => noted.has(key))
+  const records = new Set(await idbKeys('meta'))
+  const forget = (named: string[]) =>
+    idbDel(
+      'meta',
+      named.filter((key) => records.has(key)),
+    )
+  await forget(left.flatMap((key) => [_dlMetaKey(key), _lfMetaKey(key)]))
+  const done = await dropFiles(left)
+  await forget(done.map(opfMetaKey))
+  for (const key of done) {
+    noteCached(key, null)
+    noteHeld(key, null)
+  }
+  copiesDeleted(done)
+  keepSongs(done)
+}

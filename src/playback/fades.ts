@@ -129,7 +129,11 @@ export function startFades() {
     if (el.paused && !hooks.crossfadeActive?.()) _zvGainFadeTo(0, 20)
   }
   // A fade of the element's own volume would end at the old one, or lie under the audio graph's.
-  volumeChanged.on(() => clearInterval(fade))
+  volumeChanged.on(() => {
+    clearInterval(fade)
+    // It holds from the next start on, which fades in: whatever is still on its way through the graph stays unheard.
+    if (playerAudio.paused) next(playerAudio)
+  })
   onPlayer('pause', next)
   onPlayer('ended', next)
   onPlayer('playing', fadeIn)

@@ -23,6 +23,8 @@ export function _plResume() {
   const item = currentItem()
   const el = playerAudio
   if (!item) return restoring ? playRestored(restoring) : _plPlay(0)
+  // At its end it begins anew. What the player still has may be only the last part of it.
+  if (el.ended) return _plPlay(_plIdx)
   if (!hasSource() || el.error) return _plPlay(_plIdx, { at: leftAt?.item === item ? leftAt.sec : 0 })
   setManualPause(false)
   if (keepPlaying()) return _plSyncPlayUi(true)

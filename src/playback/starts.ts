@@ -13,6 +13,7 @@ import { startRate } from './rate'
 import { startPlayerReport } from './report'
 import { startRemoveSongs } from './remove_songs'
 import { startResumePositions } from './resume_positions'
+import { startSleep } from './sleep'
 import { startSnapshot } from './snapshot'
 import { startStream } from './sources/worker'
 import { _startupRestore } from './start_library'
@@ -30,6 +31,7 @@ export const playbackStarts = {
   startRate,
   startAbLoop,
   startElementEvents,
+  startSleep, // after the element's events: it hears of an end when the song has had its way
   startErrors,
   startFailing,
   startAutoSkip,

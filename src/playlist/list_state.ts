@@ -22,9 +22,11 @@ export function setTab(tab: Tab) {
 /** The search text as typed, and in lower case; '' for no search. */
 export let _plQueryRaw = ''
 export let _plQuery = ''
+export const queryChanged = event('queryChanged')
 export function setQuery(text: string) {
   _plQueryRaw = text.trim()
   _plQuery = _plQueryRaw.toLowerCase()
+  queryChanged()
   viewChanged()
 }
 /** The words that a song must have to be found. */

@@ -1,4 +1,5 @@
 import { startBall } from './ball/ball'
+import { startSearchBar } from './find/search_bar'
 import { startSongText } from './find/song_text'
 import { startImport } from './import/import'
 import { startLibraryBox } from './library_box/library_box'
@@ -29,6 +30,7 @@ export const playlistStarts = {
   startTabs,
   _plSwipeInit,
   startPanel,
+  startSearchBar,
   startBall,
   startMiniBar,
   startLibrarySheet,

@@ -14,7 +14,8 @@ import { _plTabCycle, neighbourTab, showTab } from './tabs'
 // turns at once.
 
 /** Where a sideways finger means something else. */
-const SKIP = 'input, select, textarea, .pl-ctrl, .pl-actions, #plOnlineBar, .pl-drag, .pl-azbar, #plMoveBar'
+const SKIP =
+  'input, select, textarea, #plSearchHist, .pl-ctrl, .pl-actions, #plOnlineBar, .pl-drag, .pl-azbar, #plMoveBar'
 const STEADY = 1.1
 const DECIDE_PX = 8
 const TURN_PX = 60

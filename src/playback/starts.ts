@@ -9,6 +9,7 @@ import { startFailing } from './failing'
 import { startListening } from './listening'
 import { startMediaSession } from './media_session'
 import { startNativeKeep } from './native_keep'
+import { startFm } from './personal_fm'
 import { startRate } from './rate'
 import { startPlayerReport } from './report'
 import { startRemoveSongs } from './remove_songs'
@@ -35,6 +36,7 @@ export const playbackStarts = {
   startErrors,
   startFailing,
   startAutoSkip,
+  startFm,
   startResumePositions,
   startRemoveSongs,
   startMediaSession,

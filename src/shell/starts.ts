@@ -10,6 +10,7 @@ import { startImmersive } from './immersive'
 import { startKeys } from './keys'
 import { startRemoteFocus } from './remote_focus'
 import { startLyricRows } from './settings/lyric_rows'
+import { startMixRows } from './settings/mix_rows'
 import { startRows } from './settings/rows'
 import { startSettings } from './settings/settings'
 import { startTimeRows } from './settings/time_rows'
@@ -28,6 +29,7 @@ export const shellStarts = {
   startRows,
   startLyricRows,
   startTimeRows,
+  startMixRows,
   startAbPanel,
   startAbout,
   startAccountPanel,

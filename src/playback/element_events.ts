@@ -46,10 +46,16 @@ export function startElementEvents() {
   onPlayer('pause', paused)
   onPlayer('loadstart', () => {
     wentOn = tail = false
+    heard = 0
   })
   onPlayer('loadedmetadata', learnLength)
   onPlayer('timeupdate', progress)
-  onPlayer('ended', learnTrueLength)
+  onPlayer('seeking', (el) => {
+    heard = el.currentTime < 0.5 ? 0 : Number.NaN
+  })
+  onPlayer('timeupdate', (el) => {
+    if (!atTail() && !Number.isNaN(heard)) heard = el.currentTime
+  })
   onPlayer('ended', () => songEnds(true))
   onPlayer('seeked', () => {
     // Back from the end: it will come again.
@@ -100,10 +106,15 @@ function learnLength() {
   if (item && !(item.partial && playsStored())) __zvDurPut(_plKey(item), songLength())
 }
 
-/** Some headers only allow a guess. Where a song ended, everybody knows. */
+/** How far the song was heard without a jump, in seconds; after one, times are as much a guess as the length. */
+let heard = 0
+
+/** Some headers only allow a guess. Where a song ended, everybody knows. At the end the player's time leaps to the
+ *  length that it has guessed. */
 function learnTrueLength(el: HTMLAudioElement) {
   const item = currentItem()
-  if (item && !item.partial && !currentSource()?.begins) heardToEnd(_plKey(item), el.currentTime)
+  if (!item || item.partial || currentSource()?.begins || !heard) return
+  heardToEnd(_plKey(item), el.currentTime - heard > 1 + el.playbackRate ? heard : el.currentTime)
 }
 
 /** Seconds before its end at which a source counts as over: some systems send no "ended" while the page is hidden. */
@@ -138,6 +149,7 @@ function songEnds(ended: boolean) {
   const loop = hooks.loopStart?.()
   if (loop != null) return again(loop)
   if (songGoesOn()) return
+  learnTrueLength(playerAudio)
   const item = currentItem()
   if (item) _zvPosForget(item)
   if (hooks.sleepEndsHere?.()) return

@@ -1,3 +1,4 @@
+import type { keep } from './db/kept'
 import { pageHidden, pageLeft } from './page_life'
 import { onStoredElsewhere, storedJson, storeJson } from './store'
 import { isRecord } from './text'
@@ -15,6 +16,8 @@ export class StoredMap<T> {
     private storeKey: string,
     private most: number,
     private read: (value: unknown) => T | undefined,
+    /** How it is stored: with `keep` when a person would miss it. */
+    private save: typeof keep = storeJson,
   ) {}
 
   start() {
@@ -61,7 +64,7 @@ export class StoredMap<T> {
   flush() {
     clearTimeout(this.timer)
     this.timer = 0
-    storeJson(this.storeKey, Object.fromEntries(this.map))
+    this.save(this.storeKey, Object.fromEntries(this.map))
   }
   private saveSoon() {
     this.timer ||= window.setTimeout(() => this.flush(), SAVE_MS)

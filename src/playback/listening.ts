@@ -1,6 +1,7 @@
 import { playerAudio } from '../audio/element'
+import { keep } from '../core/db/kept'
 import { pageHidden, pageLeft, pageShown } from '../core/page_life'
-import { onStoredElsewhere, storedJson, storeJson } from '../core/store'
+import { onStoredElsewhere, storedJson } from '../core/store'
 import { isRecord, two } from '../core/text'
 
 // How many seconds of music were heard on each day. Time is the clock's, taken between the progress events of the
@@ -65,7 +66,7 @@ export function _zvListenSave() {
   if (!changed) return
   changed = false
   trimDays(_zvListenDays, MOST_DAYS)
-  storeJson(KEY, { v: 1, days: _zvListenDays })
+  keep(KEY, { v: 1, days: _zvListenDays })
 }
 
 /** Seconds heard today and on the days before it, that many days in all; 0 for all days. */

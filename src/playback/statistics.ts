@@ -1,4 +1,5 @@
-import { keepNewest, onStoredElsewhere, store, stored, storedJson, storeJson } from '../core/store'
+import { keep } from '../core/db/kept'
+import { keepNewest, onStoredElsewhere, store, stored, storedJson } from '../core/store'
 import { isRecord } from '../core/text'
 import { listChanged } from '../songs/events'
 import { nameOfKey } from '../songs/key'
@@ -38,8 +39,8 @@ export let _zvRecentMode: 'recent' | 'top' = 'recent'
 let counted = ''
 
 export function _zvCountsSave() {
-  storeJson(COUNTS, _zvPlayCounts)
-  storeJson(DAILY, _zvPlayDaily)
+  keep(COUNTS, _zvPlayCounts)
+  keep(DAILY, _zvPlayDaily)
 }
 
 export const _zvCountOf = (key: string) => Number(_zvPlayCounts[key]?.n) || 0

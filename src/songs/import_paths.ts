@@ -1,11 +1,15 @@
+import { keep } from '../core/db/kept'
 import { StoredMap } from '../core/stored_map'
 import { _plKey } from './key'
 import type { PlaylistItem } from './list'
 
 /** Where an imported song lay in the folder that the user chose, by song key. Kept apart from the song list, whose
  *  stored form is fixed. */
-const _zvRelMap = new StoredMap('zv_rel_v1', 5000, (path) =>
-  typeof path === 'string' && path ? path : undefined,
+const _zvRelMap = new StoredMap(
+  'zv_rel_v1',
+  5000,
+  (path) => (typeof path === 'string' && path ? path : undefined),
+  keep,
 )
 
 export const startImportPaths = () => _zvRelMap.start()

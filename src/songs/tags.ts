@@ -1,4 +1,5 @@
-import { onStoredElsewhere, storedJson, storeJson } from '../core/store'
+import { keep } from '../core/db/kept'
+import { onStoredElsewhere, storedJson } from '../core/store'
 import { isRecord } from '../core/text'
 import { listChanged } from './events'
 import { _plKey } from './key'
@@ -58,7 +59,7 @@ export function startTags() {
   })
 }
 
-const save = () => storeJson(KEY, Object.fromEntries(_zvTags))
+const save = () => keep(KEY, Object.fromEntries(_zvTags))
 
 /** Stores what is known of a song; false when that is nothing. */
 export function __zvTagSave(key: string, fields: Fields): boolean {

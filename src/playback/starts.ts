@@ -19,6 +19,7 @@ import { startSnapshot } from './snapshot'
 import { startStream } from './sources/worker'
 import { _startupRestore } from './start_library'
 import { startStatistics } from './statistics'
+import { startTimer } from './timer'
 import { startWakeLock } from './wake_lock'
 
 export const playbackStarts = {
@@ -37,6 +38,7 @@ export const playbackStarts = {
   startFailing,
   startAutoSkip,
   startFm,
+  startTimer,
   startResumePositions,
   startRemoveSongs,
   startMediaSession,

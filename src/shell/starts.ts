@@ -19,6 +19,7 @@ import { startAppCard } from './start/app_card'
 import { startVersionCheck, startVersionNotice } from './start/version_check'
 import { startWorkerHook } from './start/worker_hook'
 import { startTapOutside } from './tap_outside'
+import { startTimerPanel } from './timer/timer'
 import { startWindowBar } from './window_bar/window_bar'
 
 export const shellStarts = {
@@ -31,6 +32,7 @@ export const shellStarts = {
   startTimeRows,
   startMixRows,
   startAbPanel,
+  startTimerPanel,
   startAbout,
   startAccountPanel,
   startFullscreen,

@@ -1,0 +1,88 @@
+import { setText } from '../../core/controls'
+import { part } from '../../core/markup'
+import { _CAR_MODE } from '../../core/platform/platform'
+import { setStatus } from '../../core/status/status'
+import {
+  _ZV_TSRC_LABEL,
+  _zvTimer,
+  _zvTimerDayNear,
+  _zvTimerLeftText,
+  _zvTimerMissedShort,
+  _zvTimerNear,
+  _zvTimerSet,
+  timerChanged,
+  timerMissed,
+} from '../../playback/timer'
+import { makePopUp } from '../pop_up'
+import { openRow } from '../settings/row'
+
+/** The time that is left goes by. */
+const PAINT_MS = 5000
+
+const modeName = () => (_zvTimer.mode === 'once' ? '仅一次' : '每天')
+const from = () => (_zvTimer.src === 'current' ? '' : ` · ${_ZV_TSRC_LABEL[_zvTimer.src]}`)
+
+export function startTimerPanel() {
+  if (_CAR_MODE) return
+  let clock = 0
+  const popUp = makePopUp('timerPanel', '#timerToggle', () => clearInterval(clock))
+  const sources = document.querySelectorAll<HTMLElement>('.timer-src')
+
+  const paint = () => {
+    const { enabled, at, mode, next, src, missed } = _zvTimer
+    const late = timerMissed()
+    const field = part<HTMLInputElement>('#timerAt')
+    if (field.value !== at) field.value = at
+    part('.timer-stage').classList.toggle('on', enabled)
+    part('#timerDaily').classList.toggle('on', mode === 'daily')
+    part('#timerOnce').classList.toggle('on', mode === 'once')
+    for (const chip of sources) chip.classList.toggle('on', chip.dataset.src === src)
+    const toggle = part('#timerToggle')
+    setText(toggle, enabled ? '停用' : '启用')
+    toggle.classList.toggle('on', enabled)
+    toggle.classList.toggle('main', !enabled)
+    if (enabled) {
+      setText(part('#timerSub'), `下次 ${_zvTimerNear(next)}`)
+      setText(part('#timerNext'), `还有 ${_zvTimerLeftText()} · 到点自动开始播放`)
+    } else if (late) {
+      const day = _zvTimerDayNear(missed)
+      setText(part('#timerSub'), _zvTimerMissedShort())
+      setText(part('#timerNext'), `⚠ 上次「仅一次」定时 ${at} 已错过（${day}） · 点「启用」重新设定`)
+    } else {
+      setText(part('#timerSub'), '到点自动开始播放')
+      setText(part('#timerNext'), '尚未启用（点左侧「启用」开启）')
+    }
+  }
+
+  part('#timerClose').onclick = popUp.close
+  part('#timerAt').onchange = () => _zvTimerSet(part<HTMLInputElement>('#timerAt').value)
+  part('#timerDaily').onclick = () => _zvTimerSet(null, 'daily')
+  part('#timerOnce').onclick = () => _zvTimerSet(null, 'once')
+  for (const chip of sources)
+    chip.onclick = () => {
+      _zvTimerSet(null, null, null, chip.dataset.src)
+      setStatus(`⏰ 定时播放：到点${_ZV_TSRC_LABEL[_zvTimer.src]}`)
+    }
+  part('#timerToggle').onclick = () => {
+    _zvTimerSet(null, null, !_zvTimer.enabled)
+    setStatus(
+      _zvTimer.enabled ? `⏰ 定时播放：${_zvTimer.at}（${modeName()}${from()}）` : '⏰ 定时播放已停用',
+    )
+  }
+
+  timerChanged.on(paint)
+  openRow('timerRow', {
+    open() {
+      popUp.open()
+      paint()
+      clearInterval(clock)
+      clock = window.setInterval(paint, PAINT_MS)
+    },
+    text() {
+      if (_zvTimer.enabled) return `${modeName()} ${_zvTimer.at}${from()}`
+      return timerMissed() ? `错过 ${_zvTimer.at}` : '未启用'
+    },
+    hint: () => '定时播放：设一个时间（每天或仅一次），到点自动开始播放；应用需保持运行',
+    changed: [timerChanged],
+  })
+}

@@ -1,6 +1,6 @@
 import { event } from '../core/events'
 import { part } from '../core/markup'
-import { storedJson } from '../core/store'
+import { onStoredElsewhere, storedJson, storeJson } from '../core/store'
 import { isRecord } from '../core/text'
 
 // What the pieces of the song list share: tabs, rows, search, selection and reordering all go by it.
@@ -48,9 +48,25 @@ export function setDragging(on: boolean) {
 const order: Partial<Record<Tab, readonly string[]>> = {}
 export const _plOrder: Readonly<typeof order> = order
 
-export function startListState() {
-  const saved = storedJson<Record<string, unknown>>('zelvo_pl_order', {}, isRecord)
+const ORDER = 'zelvo_pl_order'
+/** The tab shows its songs in this order from now on. */
+export function setOrder(tab: Tab, keys: readonly string[]) {
+  order[tab] = keys
+  viewChanged()
+}
+export const storeOrder = () => storeJson(ORDER, order)
+
+function readOrder() {
+  const saved = storedJson<Record<string, unknown>>(ORDER, {}, isRecord)
   for (const tab of TABS) if (Array.isArray(saved[tab])) order[tab] = saved[tab].map(String)
+}
+
+export function startListState() {
+  readOrder()
+  onStoredElsewhere([ORDER], () => {
+    readOrder()
+    viewChanged()
+  })
 }
 
 /** A tab's songs in the user's order, if there is one. */

@@ -6,7 +6,7 @@ import { _plIsLiked } from '../songs/favourites'
 import { _plKey } from '../songs/key'
 import { _plIdx, currentItem } from '../songs/list'
 import { _dlCacheMap } from '../storage/download_state'
-import { _plTab } from './list_state'
+import { _plQueryRaw, _plTab } from './list_state'
 import { _plCover, _plSizeEl, _plTextBlock } from './row'
 import { _plSelected, _plSelMode } from './selection'
 import type { ViewRow } from './views'
@@ -49,6 +49,9 @@ export function _plMakeRow({ it, idx, cloud }: ViewRow) {
   if (plays) badge(`🔥 ${plays} 次`)
   if (blocked) badge(`⛔ 来源曲库已断开${cloud ? '' : '（未缓存完）'}`)
   if (!cloud && it.partial) badge(`🕓 已缓存 ${cachedPercent(key)}%`)
+  // The recent songs have their own order, and of a search's hits nobody sees the neighbours.
+  const sortable = _plTab !== 'recent' && !_plQueryRaw && (!cloud || _plTab === 'online')
+  if (_plSelMode && sortable) el.append(copyOf('plRowMarkup', '.pl-drag'))
   return el
 }
 

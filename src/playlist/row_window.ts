@@ -7,6 +7,13 @@ export interface RowWindow<T> {
   draw(rows: readonly T[], scrollTo?: number): void
   /** After a scroll or a change of size. Tells whether rows came or went. */
   fill(): boolean
+  /** Shows the same rows in another order: their elements move with them. */
+  reorder(rows: readonly T[]): void
+  /** The rows in the order shown. */
+  rows(): readonly T[]
+  /** The rows that are in the page now. */
+  inPage(): { el: HTMLElement; row: T; index: number }[]
+  readonly pitch: number
   /** The row that an element lies in. */
   rowOf(el: Element): { row: T; index: number } | undefined
   /** Scrolls to a row, as little as possible or until it stands in the middle, and returns its element. */
@@ -19,6 +26,10 @@ const WHOLE = 120
 const AROUND = 14
 /** So many come and go together. */
 const STEP = 6
+
+/** How much of the list's lower end lies under what floats there. */
+export const coveredBelow = (list: HTMLElement) =>
+  Number.parseFloat(getComputedStyle(list).scrollPaddingBottom) || 0
 
 /** All rows must be equally high. */
 export function rowWindow<T>(list: HTMLElement, make: (row: T) => HTMLElement): RowWindow<T> {
@@ -115,17 +126,44 @@ export function rowWindow<T>(list: HTMLElement, make: (row: T) => HTMLElement): 
     arrange()
   }
 
+  function reorder(next: readonly T[]) {
+    const before = new Map(els.map((el, i) => [rows[from + i], el]))
+    const focused = document.activeElement as HTMLElement | null
+    rows = next
+    look()
+    const [first, end] = wanted()
+    from = first
+    els = next.slice(first, end).map((row, i) => {
+      const el = before.get(row)
+      before.delete(row)
+      el?.setAttribute('aria-posinset', String(first + i + 1))
+      return el ?? build(first + i)
+    })
+    drop([...before.values()])
+    // One that has its place keeps the focus and what is pressed.
+    for (const [i, el] of els.entries())
+      if (body.children[i] !== el) body.insertBefore(el, body.children[i] ?? null)
+    body.style.paddingTop = `${from * pitch}px`
+    if (focused?.isConnected) focused.focus({ preventScroll: true })
+  }
+
   return {
     body,
     draw,
     fill,
+    reorder,
+    rows: () => rows,
+    inPage: () => els.map((el, i) => ({ el, row: rows[from + i] as T, index: from + i })),
+    get pitch() {
+      return pitch
+    },
     rowOf(el) {
       const index = from + els.findIndex((row) => row.contains(el))
       return index < from ? undefined : { row: rows[index] as T, index }
     },
     reveal(index, middle) {
       const top = body.offsetTop + index * pitch
-      const room = list.clientHeight - pitch
+      const room = list.clientHeight - pitch - coveredBelow(list)
       if (middle) list.scrollTop = top - room / 2
       else list.scrollTop = Math.min(top, Math.max(list.scrollTop, top - room))
       fill()

@@ -7,6 +7,8 @@ import { startLibrarySheet } from './library_sheet/library_sheet'
 import { startListKeys } from './list_keys'
 import { startListState } from './list_state'
 import { startMiniBar } from './mini_bar/mini_bar'
+import { startDrag } from './order/drag'
+import { _plMoveBarInit } from './order/move_bar'
 import { startPanel } from './panel/panel'
 import { startPlayingRow } from './playing_row'
 import { startRender } from './render'
@@ -26,6 +28,8 @@ export const playlistStarts = {
   startPlayingRow,
   startRowLengths,
   startSelect,
+  _plMoveBarInit,
+  startDrag,
   startListKeys,
   startTabs,
   _plSwipeInit,

@@ -2,6 +2,7 @@ import { _rotRect, _rotXY } from '../../core/page'
 import { clamp } from '../../core/text'
 import { listEl } from '../list_state'
 import { listRows } from '../render'
+import { coveredBelow } from '../row_window'
 import { _plEnterSelMode, _plSelMode } from '../selection'
 
 // A row that is held begins the selection: with a finger, with a mouse, and from the keyboard with Shift and Enter.
@@ -35,7 +36,9 @@ export function selectFrom(key: string) {
   const list = listEl()
   const [now, room] = [place(row), place(list)]
   const at = list.scrollTop
-  const whole = [now.bottom + SPARE - room.bottom, now.top - SPARE - room.top].map((px) => at + px)
+  const whole = [now.bottom + SPARE - room.bottom + coveredBelow(list), now.top - SPARE - room.top].map(
+    (px) => at + px,
+  )
   list.scrollTop = clamp(at + now.top - top, whole[0] as number, whole[1] as number)
   listRows.fill()
 }

@@ -2,6 +2,7 @@ import { constants } from 'node:fs'
 import { type FileHandle, open } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
 import { pipeline } from 'node:stream/promises'
+import { coverPlaces, OTHER } from '../protocol/covers'
 import { type Call, Refusal } from './http'
 
 /** The browser's copy is this one. A file that is older than the copy was put back, and is another one too. */
@@ -27,8 +28,18 @@ export async function openFile(path: string): Promise<FileHandle> {
   }
 }
 
-/** Sends a file or the stretch of it that is asked for, read bit by bit. */
-export async function sendFile({ req, res }: Call, path: string, type: string): Promise<void> {
+/** Hides a song's covers from the player. */
+async function* without(places: number[], bytes: AsyncIterable<Buffer>, start: number) {
+  let at = start
+  for await (const part of bytes) {
+    for (const place of places) if (place >= at && place < at + part.length) part.write(OTHER, place - at)
+    at += part.length
+    yield part
+  }
+}
+
+/** Sends a file or the stretch of it that is asked for, read bit by bit. `plays`: to a player's element. */
+export async function sendFile({ req, res }: Call, path: string, type: string, plays = false): Promise<void> {
   const file = await openFile(path)
   try {
     const { size, mtime } = await file.stat()
@@ -54,11 +65,17 @@ export async function sendFile({ req, res }: Call, path: string, type: string): 
     res.writeHead(part ? 206 : 200, { 'content-type': type, 'content-length': length })
     if (req.method === 'HEAD' || !length) return void res.end()
 
+    const read = async (from: number, to: number) => {
+      const { buffer, bytesRead } = await file.read(Buffer.alloc(to - from), 0, to - from, from)
+      return buffer.subarray(0, bytesRead)
+    }
+    // What cannot be understood goes out as it is.
+    const covers = plays ? await coverPlaces(read, size).catch(() => []) : []
     const bytes = file.createReadStream({ start, end, highWaterMark: 1 << 18, autoClose: false })
     // The client would wait for the rest of a file that has been cut short meanwhile.
     bytes.once('end', () => bytes.bytesRead < length && res.destroy())
     // A listener who skips to another song hangs up: nothing to report.
-    await pipeline(bytes, res).catch(() => res.destroy())
+    await pipeline(covers.length ? without(covers, bytes, start) : bytes, res).catch(() => res.destroy())
   } finally {
     await file.close()
   }

@@ -173,7 +173,7 @@ test('songs stream in ranges, from files and from chunks, through any number of 
   const cases: [string, string, unknown[]][] = [
     ['a:%|1', '0-', [206, `bytes 0-${8 * MIB - 1}/${10 * MIB}`, 8 * MIB, 0]],
     ['a:%|1', '-400', [206, `bytes ${10 * MIB - 400}-${10 * MIB - 1}/${10 * MIB}`, 400, 10 * MIB - 400]],
-    ['a:%|1', `${10 * MIB}-`, [200, null, 10 * MIB, 0]],
+    ['a:%|1', `${10 * MIB}-`, [416, `bytes */${10 * MIB}`, 0, 0]],
     ['a:%|1', '', [200, null, 10 * MIB, 0]],
     ['big|1', `${7 * MIB}-`, [206, `bytes ${7 * MIB}-${15 * MIB - 1}/${17 * MIB}`, 8 * MIB, 7 * MIB]],
     ['big|1', `${15 * MIB}-`, [404, null, 29, 0]], // its last chunk is missing

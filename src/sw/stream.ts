@@ -1,4 +1,5 @@
 import { type IDBPDatabase, openDB } from 'idb'
+import { coverPlaces, OTHER } from '../../protocol/covers'
 import { IDB_NAME, IDB_VER, type Schema, type StoreName } from '../core/db/schema'
 import {
   _dlMetaKey,
@@ -57,14 +58,14 @@ export async function streamResponse(request: Request): Promise<Response> {
   const keys = [...new Set([key, decoded(key)])]
   try {
     for (const one of keys) {
-      const reply = await fileStream(LFILE.get(one), range)
+      const reply = await fileStream(one, LFILE.get(one), range)
       if (reply) return reply
     }
     for (const one of keys) {
       const reply = (await localStream(one, range)) ?? (await downloadStream(one, range))
       if (reply) return reply
     }
-    const reply = await fileStream(await askedFile(key), range)
+    const reply = await fileStream(key, await askedFile(key), range)
     if (reply) return reply
   } catch {}
   _swDiag(`404 ${key.slice(0, 64)} range=${range ?? '-'}`)
@@ -80,29 +81,53 @@ function decoded(text: string) {
   }
 }
 
-/** First and last byte that a Range header asks for; null when it has none that can be met. */
-function _swRange(header: string | null, size: number): [number, number] | null {
+/** First and last byte that a Range header asks for; null when it names none, 'none' when the song has none of them. */
+function _swRange(header: string | null, size: number): [number, number] | 'none' | null {
   const [, from = '', to = ''] = /bytes=(\d*)-(\d*)/.exec(header ?? '') ?? []
   if (!from && !to) return null
   const s = from ? Number(from) : Math.max(0, size - Number(to))
   const e = from && to ? Math.min(Number(to), size - 1) : size - 1
-  return s > e || s >= size ? null : [s, e]
+  return s > e || s >= size ? 'none' : [s, e]
 }
 
 const always = { 'accept-ranges': 'bytes', 'cache-control': 'no-store' }
 
+type Read = (from: number, to: number) => Blob | null | Promise<Blob | null>
+
+/** Where the covers of the last songs lie: they are hidden from the player. */
+const known = new Map<string, Promise<number[]>>()
+function covers(song: string, size: number, read: Read) {
+  const key = `${song} ${size}`
+  const places =
+    known.get(key) ??
+    coverPlaces(async (from, to) => {
+      const bytes = await read(from, Math.min(to, size))
+      return new Uint8Array((await bytes?.arrayBuffer()) ?? 0)
+    }, size).catch(() => [])
+  known.delete(key)
+  known.set(key, places)
+  for (const old of [...known.keys()].slice(0, -8)) known.delete(old)
+  return places
+}
+
 /** Answers with the bytes that `read` cuts out, or with nothing when it has none. */
 async function answer(
+  song: string,
   header: string | null,
   size: number,
   type: string,
-  read: (from: number, to: number) => Blob | null | Promise<Blob | null>,
+  read: Read,
 ): Promise<Response | null> {
   const range = _swRange(header, size)
+  if (range === 'none')
+    return new Response(null, { status: 416, headers: { ...always, 'content-range': `bytes */${size}` } })
   const from = range?.[0] ?? 0
   const to = range ? Math.min(range[1] + 1, from + _SW_RESP_MAX) : size
-  const body = await read(from, to)
+  let body = await read(from, to)
   if (!body?.size) return null
+  for (const place of await covers(song, size, read))
+    if (place >= from && place < from + body.size)
+      body = new Blob([body.slice(0, place - from), OTHER, body.slice(place - from + 1)])
   const headers: Record<string, string> = {
     ...always,
     'content-type': type || 'audio/mpeg',
@@ -112,15 +137,15 @@ async function answer(
   return new Response(body, { status: range ? 206 : 200, headers })
 }
 
-const fileStream = (file: File | undefined, range: string | null) =>
-  file ? answer(range, file.size, file.type, (from, to) => file.slice(from, to)) : null
+const fileStream = (key: string, file: File | undefined, range: string | null) =>
+  file ? answer(key, range, file.size, file.type, (from, to) => file.slice(from, to)) : null
 
 /** A song of this device, stored in chunks. */
 async function localStream(key: string, range: string | null) {
   const meta = await record<LfMeta>('lf', _lfMetaKey(key))
   if (!meta || !(meta.chunks > 0) || !(meta.size > 0)) return null
   const step = meta.chunkSize > 0 ? meta.chunkSize : _LF_SEG
-  const reply = await answer(range, meta.size, meta.type, async (from, to) => {
+  const reply = await answer(key, range, meta.size, meta.type, async (from, to) => {
     const parts = await sliceChunks((i) => get('files', _lfSegKey(key, i)), step, from, to).catch(() => null)
     const body = new Blob(parts ?? [])
     // With a hole in it the rest would play at the wrong place.
@@ -143,7 +168,7 @@ async function downloadStream(key: string, range: string | null) {
   const full = count * _PL_SEG
   // The last chunk of a download that was broken off is short.
   const size = meta.bytes > full - _PL_SEG && meta.bytes < full ? meta.bytes : full
-  return answer(range, size, '', async (from, to) => {
+  return answer(key, range, size, '', async (from, to) => {
     const parts = await sliceChunks((i) => get('files', _dlSegKey(key, i)), _PL_SEG, from, to).catch(
       () => null,
     )

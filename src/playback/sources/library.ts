@@ -1,3 +1,4 @@
+import { FOR_PLAYER } from '../../../protocol/covers'
 import { playerAudio } from '../../audio/element'
 import { _runLog } from '../../core/runlog/runlog'
 import { _accName } from '../../core/server/account'
@@ -10,6 +11,9 @@ const RETRY_MS = 260
 
 export const _oflIsOnline = (src: string) => src.includes('/api/online/file?')
 
+/** The library sends the song in the way in which the player starts it soonest. */
+export const forPlayer = (url: string) => (_oflIsOnline(url) ? `${url}&${FOR_PLAYER}=1` : url)
+
 /** The song streams from its library, or from whatever web address its entry came with. */
 export function fromLibrary(item: PlaylistItem): Source {
   let retried = false
@@ -19,7 +23,7 @@ export function fromLibrary(item: PlaylistItem): Source {
       // The saved list heals too: its addresses may be from before a login.
       if (!item.partial && item.url) item.url = _zvPlayUrl(item.url)
       const own = !item.url || (retried && item.lib)
-      return own && item.oid ? songUrl(item, item.oid) : _zvPlayUrl(item.url ?? '')
+      return forPlayer(own && item.oid ? songUrl(item, item.oid) : _zvPlayUrl(item.url ?? ''))
     },
     /** The library may have moved: its address is looked up anew, once. */
     failed() {

@@ -5,6 +5,7 @@ import { _plKey } from '../../songs/key'
 import type { PlaylistItem } from '../../songs/list'
 import { _dlBytes, _dlCacheMap } from '../../storage/download_state'
 import { __zvDur } from '../../storage/durations'
+import { forPlayer } from './library'
 import type { Source } from './source'
 
 // A song of a library whose beginning is stored here. It plays from the device as far as that reaches:
@@ -63,7 +64,7 @@ export function part(item: PlaylistItem, stored: Source): Source {
         setStatus('☁ 跳到未缓存区段：改走云端流播放（缓存已让路，播完这段会更快补缓存）')
       }
       failed = false
-      return songUrl(item, item.oid)
+      return forPlayer(songUrl(item, item.oid))
     },
     // The player may take the stored part for a shorter song.
     length: () => (playsStored() && item._fullDur) || 0,

@@ -6,7 +6,7 @@ import { listChanged } from '../songs/events'
 import { _plToggleLike, setRecent } from '../songs/favourites'
 import { _plIdx, _plItems, setItems, setPlayMode } from '../songs/list'
 import { startListKeys } from './list_keys'
-import { _plCurKeys, listEl } from './list_state'
+import { _plCurKeys, listEl, setQuery } from './list_state'
 import { setPlayerPanel } from './panel/panel'
 import { startRender } from './render'
 import { _plSelAllToggle, _plSelected, _plSelMode, setSelMode } from './selection'
@@ -44,6 +44,13 @@ test('of a long list only what is in sight is in the page, wherever it is scroll
   setItems(songs(100))
   listChanged()
   expect(rows()).toHaveLength(100)
+  setItems(songs(3000))
+  listChanged()
+  listEl().scrollTop = 62 * 1500
+  await expect.poll(() => row('s1500')).toBeDefined()
+  setQuery('s0007')
+  expect(inSight(row('s0007') as HTMLElement)).toBe(true)
+  setQuery('')
 })
 
 test('each tab is left and found at its place, and redraws keep place and focus', async () => {

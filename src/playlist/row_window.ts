@@ -103,7 +103,10 @@ export function rowWindow<T>(list: HTMLElement, make: (row: T) => HTMLElement): 
   function draw(next: readonly T[], scrollTo?: number) {
     rows = next
     if (els.length > rows.length - from) drop(els.splice(Math.max(0, rows.length - from)))
-    if (!els.length) from = 0
+    if (!els.length) {
+      from = 0
+      body.style.paddingTop = ''
+    }
     if (rows.length && !els.length) {
       els = [build(0)]
       body.append(...els)

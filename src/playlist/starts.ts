@@ -4,18 +4,22 @@ import { startSongText } from './find/song_text'
 import { startImport } from './import/import'
 import { startLibraryBox } from './library_box/library_box'
 import { startLibrarySheet } from './library_sheet/library_sheet'
+import { startRail } from './letters/rail'
 import { startListKeys } from './list_keys'
 import { startListState } from './list_state'
 import { startMiniBar } from './mini_bar/mini_bar'
 import { startDrag } from './order/drag'
 import { _plMoveBarInit } from './order/move_bar'
+import { startNowPill } from './now_pill/now_pill'
 import { startPanel } from './panel/panel'
 import { startPlayingRow } from './playing_row'
 import { startRender } from './render'
+import { startRowMenu } from './row_menu/row_menu'
 import { startRowLengths } from './row_lengths'
 import { startSelect } from './select/select'
 import { _plSwipeInit } from './tabs/pager'
 import { startTabs } from './tabs/tabs'
+import { startThumb } from './thumb'
 import { startViews } from './views'
 import { startVolumeBar } from './volume_bar/volume_bar'
 
@@ -34,6 +38,10 @@ export const playlistStarts = {
   startTabs,
   _plSwipeInit,
   startPanel,
+  startRowMenu,
+  startRail,
+  startThumb,
+  startNowPill,
   startSearchBar,
   startBall,
   startMiniBar,

@@ -8,13 +8,13 @@ import type { ViewRow } from '../views'
 
 /** "A" to "Z", and "#" for whatever begins otherwise. */
 const LETTERS = [...'ABCDEFGHIJKLMNOPQRSTUVWXYZ#']
+export const _plAzRank = (letter: string) => (LETTERS.indexOf(letter) + LETTERS.length) % LETTERS.length
 
 /** The letter's rank as one sign, and behind it the title's pinyin: sorted as texts, the songs stand in order. */
 function placeOf({ it }: ViewRow) {
   const one = songText(it)
   if (one.place === undefined) {
-    const at = LETTERS.indexOf(_zvInitials(one.title).charAt(0).toUpperCase())
-    const rank = at < 0 ? LETTERS.length - 1 : at
+    const rank = _plAzRank(_zvInitials(one.title).charAt(0).toUpperCase())
     one.place = String.fromCharCode(65 + rank) + _zvFullOf(one.title)
   }
   return one.place

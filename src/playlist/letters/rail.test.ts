@@ -1,0 +1,70 @@
+import { beforeEach, expect, test } from 'vitest'
+import { startElement } from '../../audio/element'
+import { part } from '../../core/markup'
+import { seekTo } from '../../playback/position'
+import { setItems } from '../../songs/list'
+import { listEl, setQuery } from '../list_state'
+import { startNowPill } from '../now_pill/now_pill'
+import { setPlayerPanel } from '../panel/panel'
+import { startRender } from '../render'
+import { setSelMode } from '../selection'
+import { showTab, startTabs } from '../tabs/tabs'
+import { startRail } from './rail'
+
+const rail = () => part('#plAzRail')
+const rowAt = (px: number) => {
+  const { left, top } = listEl().getBoundingClientRect()
+  return document.elementFromPoint(left + 40, top + px)?.closest<HTMLElement>('.pl-item')?.dataset.key
+}
+const point = (type: string, share: number) => {
+  const { left, top, height } = rail().getBoundingClientRect()
+  const clientY = top + share * height
+  rail().dispatchEvent(
+    new PointerEvent(type, { pointerId: 1, clientX: left + 9, clientY, bubbles: true, cancelable: true }),
+  )
+}
+
+beforeEach(() => {
+  HTMLElement.prototype.setPointerCapture = () => {}
+  startElement()
+  startRender()
+  startTabs()
+  startRail()
+  startNowPill()
+  part('#playerPanel').style.animation = 'none'
+  const names = ['阿雕', 'Beta', '七夕', '7']
+  setItems(
+    names.flatMap((name) => Array.from({ length: 500 }, (_, i) => ({ name, size: i + 1 }))),
+    1100,
+  )
+  showTab('all')
+  setPlayerPanel(true)
+})
+
+test('a finger on the letters leads to the first song of each', async () => {
+  expect(rail().textContent).toBe('ABQ#')
+  await expect.poll(() => listEl().matches('.has-az')).toBe(true)
+  point('pointerdown', 0.3)
+  expect([rowAt(12), part('#plAzBub').textContent]).toEqual(['Beta|1', 'B'])
+  point('pointermove', 0.7)
+  expect([rowAt(12), part('.pl-az-l.cur').textContent]).toEqual(['七夕|1', 'Q'])
+  setSelMode(true)
+  setQuery('beta')
+  expect([rail().matches('.on'), listEl().matches('.has-az')]).toEqual([false, false])
+  setQuery('')
+  setSelMode(false)
+})
+
+test('a pill leads back to the playing song', async () => {
+  const pill = part('#plNowPill')
+  seekTo(5)
+  showTab('all')
+  await expect.poll(() => [pill.matches('.on'), pill.textContent]).toEqual([true, '已暂停 · 七夕'])
+  pill.click()
+  await expect.poll(() => rowAt(listEl().clientHeight / 2)).toBe('七夕|101')
+  await expect.poll(() => pill.matches('.on')).toBe(false)
+  expect(part('.pl-flash').dataset.key).toBe('七夕|101')
+  setQuery('beta')
+  await expect.poll(() => pill.matches('.on')).toBe(false)
+  setQuery('')
+})

@@ -1,0 +1,83 @@
+import { setText } from '../../core/controls'
+import { part } from '../../core/markup'
+import { isPlaying } from '../../playback/fades'
+import { songTime } from '../../playback/position'
+import { playStateChanged } from '../../songs/events'
+import { _plKey } from '../../songs/key'
+import { currentItem } from '../../songs/list'
+import { _zvTitle } from '../../songs/tags'
+import { _plCurKeys, _plTab, listEl } from '../list_state'
+import { panelOpen, panelToggled } from '../panel/panel'
+import { listDrawn, listRows } from '../render'
+import { _plSelMode } from '../selection'
+import { withFrame } from '../slide_name'
+
+// The way back to the playing song, once its row is scrolled away.
+
+const TICK_MS = 1000
+const FLASH_MS = 1250
+const SEEN_PX = 2
+
+/** The playing song's place in the list, while that is out of sight; -1 when it is in sight or not in the list. */
+function outOfSight() {
+  const item = currentItem()
+  if (!item || !panelOpen() || _plSelMode || (_plTab !== 'all' && _plTab !== 'recent')) return -1
+  // Nobody has pressed anything yet.
+  if (!isPlaying() && !(songTime() > 0.25)) return -1
+  const index = _plCurKeys.indexOf(_plKey(item))
+  const list = listEl()
+  const top = listRows.body.offsetTop + index * listRows.pitch - list.scrollTop
+  const seen = top + listRows.pitch > SEEN_PX && top < list.clientHeight - SEEN_PX
+  return seen ? -1 : index
+}
+
+function _plNowPillUpdate() {
+  const pill = part('#plNowPill')
+  const item = currentItem()
+  const on = outOfSight() >= 0
+  pill.classList.toggle('on', on)
+  if (!on || !item) return
+  const playing = isPlaying()
+  const title = _zvTitle(item)
+  pill.classList.toggle('paused', !playing)
+  setText(part('.pl-np-tx', pill), [playing ? '正在播放' : '已暂停', title].filter(Boolean).join(' · '))
+  pill.title = [playing ? '回到正在播放' : '已暂停', title].filter(Boolean).join('：')
+}
+
+/** Scrolls the list to the row of the playing song, unless it is in sight, and lets it flash. */
+export function showPlayingRow() {
+  const index = outOfSight()
+  if (index < 0) return
+  const list = listEl()
+  const room = list.clientHeight
+  const to = Math.max(0, listRows.body.offsetTop + index * listRows.pitch - (room - listRows.pitch) / 2)
+  // The last page of a long way is enough to see where it leads.
+  const way = to - list.scrollTop
+  if (Math.abs(way) > room) list.scrollTop = to - Math.sign(way) * room
+  if (listRows.fill()) listDrawn()
+  list.scrollTo({ top: to, behavior: 'smooth' })
+  const row = list.querySelector<HTMLElement>('.pl-item.active')
+  if (!row) return
+  row.classList.remove('pl-flash')
+  void row.offsetWidth // begins anew
+  row.classList.add('pl-flash')
+  setTimeout(() => row.classList.remove('pl-flash'), FLASH_MS)
+}
+
+export function startNowPill() {
+  const update = withFrame(_plNowPillUpdate)
+  part('#plNowPill').onclick = () => {
+    part('#plNowPill').classList.remove('on')
+    showPlayingRow()
+  }
+  listEl().addEventListener('scroll', update, { passive: true })
+  addEventListener('resize', update)
+  listDrawn.on(update)
+  playStateChanged.on(update)
+  let timer = 0
+  panelToggled.on((open) => {
+    clearInterval(timer)
+    if (open) timer = window.setInterval(update, TICK_MS)
+    update()
+  })
+}

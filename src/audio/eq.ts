@@ -264,7 +264,8 @@ export function _eqSetBypass(on: boolean): boolean {
   return _eqBypass
 }
 
-const toCurve = (gains: readonly unknown[]): EqCurve =>
+/** A valid curve from anything: ten gains, each a step within the limits. */
+export const toCurve = (gains: readonly unknown[]): EqCurve =>
   FLAT.map((_, i) => toStep(clamp(number(gains[i]), _EQ_MIN, _EQ_MAX)))
 const toName = (name: string) => String(name).trim().slice(0, NAME_LENGTH)
 

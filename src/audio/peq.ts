@@ -26,8 +26,6 @@ let bypass = false
 
 /** A band is another than before: whoever shows the bands, or whether they act, paints it. */
 export const peqChanged = event('peqChanged')
-/** The button that opens the bands is to show whether they act. */
-export const _peqPaintChip = event('_peqPaintChip')
 
 declare global {
   interface Window {
@@ -99,9 +97,14 @@ export function _peqSet(i: number, patch: Partial<PeqBand>): boolean {
   return true
 }
 
-export function _peqReset(): true {
-  use(defaults())
+/** All five at once. */
+export function usePeq(bands: readonly PeqBand[]) {
+  use(bands)
   _peqSaveNow()
+}
+
+export function _peqReset(): true {
+  usePeq(defaults())
   return true
 }
 

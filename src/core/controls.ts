@@ -18,3 +18,10 @@ export function showRows(...ids: string[]) {
 export function setText(el: Element | null, text: string) {
   if (el && el.textContent !== text) el.textContent = text
 }
+
+/** Puts a slider at a value and fills its track up to there. */
+export function setSlider(slider: HTMLInputElement, value: number) {
+  slider.value = String(value)
+  const [low, high] = [Number(slider.min), Number(slider.max)]
+  slider.style.setProperty('--p', String(((value - low) / (high - low)) * 100))
+}

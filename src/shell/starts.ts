@@ -5,6 +5,9 @@ import { startBack } from './back'
 import { startBackKey } from './back_key'
 import { startChrome } from './chrome/chrome'
 import { startNowPlaying } from './chrome/now_playing'
+import { startEqPanel } from './eq/eq_panel'
+import { startPeqPanel } from './eq/peq_panel'
+import { startEqShare } from './eq/share'
 import { startFullscreen } from './fullscreen'
 import { startImmersive } from './immersive'
 import { startKeys } from './keys'
@@ -33,6 +36,9 @@ export const shellStarts = {
   startMixRows,
   startAbPanel,
   startTimerPanel,
+  startEqPanel,
+  startPeqPanel,
+  startEqShare,
   startAbout,
   startAccountPanel,
   startFullscreen,

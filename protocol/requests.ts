@@ -25,6 +25,7 @@ export interface Requests {
   'POST /api/pair/resolve': { body: { code: string }; reply: PairResolveReply }
 
   'GET /api/state': { reply: StateReply }
+  /** `merged` in the address: `updatedAt` of the document that the sender has seen. 409 when there is a newer one. */
   'PUT /api/state': { body: CloudState; reply: Done & { updatedAt?: number } }
   'GET /api/locks': { reply: LockReply }
   'POST /api/locks': { body: LockUpload; reply: Done }

@@ -39,9 +39,9 @@ function settle(likes: Times[], unlikes: Times[]): Pick<CloudState, 'lt' | 'ut'>
 const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 
 /** Joins what a device sends with what the account has: likes and unlikes of all devices by their time, the song list
- *  unless the device has none. Devices take only documents that are newer than their own, so a joined one is newer
+ *  unless the device has none. One that has `seen` the account's list may have emptied it. Devices take only documents that are newer than their own, so a joined one is newer
  *  than every other. */
-export function combine(kept: CloudState | undefined, sent: Loose<CloudState>): CloudState {
+export function combine(kept: CloudState | undefined, sent: Loose<CloudState>, seen = false): CloudState {
   const [lt, ut] = [timesOf(sent.lt), timesOf(sent.ut)]
   const times = settle([kept?.lt ?? {}, lt], [kept?.ut ?? {}, ut])
   const library = listOf<CloudState['library'][number]>(sent.library)
@@ -51,7 +51,7 @@ export function combine(kept: CloudState | undefined, sent: Loose<CloudState>): 
     ...times,
     liked: order.filter((key) => Object.hasOwn(times.lt, key)).slice(0, 2000),
     recent: listOf(sent.recent),
-    library: library.length ? library : (kept?.library ?? []),
+    library: library.length || seen ? library : (kept?.library ?? []),
     libs: listOf(sent.libs),
     updatedAt,
   }
@@ -76,7 +76,12 @@ export function stateRoutes(store: Store, accounts: Accounts): Routes {
       const user = accounts.mustUser(call)
       const sent = await readJson<CloudState>(call, 4 << 20)
       if (!(Number(sent.updatedAt) > 0)) throw new Refusal(400, '请求格式不对')
-      const doc = combine(read(user.id), sent)
+      const kept = read(user.id)
+      const merged = call.query.get('merged')
+      // Between its reading and its writing another device has written.
+      if (merged !== null && Number(merged) < (kept?.updatedAt ?? 0))
+        throw new Refusal(409, '云端已有更新的内容')
+      const doc = combine(kept, sent, merged !== null)
       store.run('insert or replace into states values (?, ?)', user.id, JSON.stringify(doc))
       return { ok: true, updatedAt: doc.updatedAt }
     },

@@ -17,6 +17,7 @@ import { listChanged } from '../songs/events'
 import { _plLikedKeys, _plRecentKeys } from '../songs/favourites'
 import { _plCloudMapDrop } from './cloud_rows'
 import { _plOnlineAfterLogin, _plOnlineAfterLogout } from './online_list'
+import { _plStatePull, _plStateU, stateOfNewLogin } from './state_sync'
 
 // The player works without an account. One opens the official library, codes of other libraries and uploads, and
 // takes likes and lists along to other devices.
@@ -95,6 +96,8 @@ export async function _accAuth<A extends keyof Action>(action: A, body: Action[A
   if ('name' in body) {
     // The libraries ask for it at once.
     _accSetName(body.name)
+    stateOfNewLogin()
+    void _plStatePull()
     _plOnlineAfterLogin()
   }
   _accReflect()
@@ -117,7 +120,10 @@ export async function startAccountSession() {
     _plOnlineAfterLogin()
   })
   const known = _accLoggedIn()
-  _runLog('storage', `tok=${Number(known)} rec=${_plRecentKeys.length} lik=${_plLikedKeys.size}`)
+  _runLog(
+    'storage',
+    `tok=${Number(known)} rec=${_plRecentKeys.length} lik=${_plLikedKeys.size} stU=${_plStateU()}`,
+  )
   if (known) _accReflect()
   const back = await restoreLogin()
   if (back.length) {
@@ -125,5 +131,8 @@ export async function startAccountSession() {
     _runLogMirror()
   }
   if (!known) _accReflect()
-  if (back.includes('token') && _accLoggedIn()) _plOnlineAfterLogin()
+  if (back.includes('token') && _accLoggedIn()) {
+    _plOnlineAfterLogin()
+    void _plStatePull()
+  }
 }

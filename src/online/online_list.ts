@@ -23,6 +23,7 @@ import {
   LIBS,
   type LibraryEntry,
   librariesChanged,
+  librariesEdited,
   settleOfficial,
 } from './registry'
 import { _plOnlineMap, type OnlineItem, storedRows, storeRows } from './rows'
@@ -190,6 +191,11 @@ export function _plOnlineAfterLogout() {
 
 /** The user has connected, left, removed or chosen a library: brings everything in line, and stops no song. */
 export function _libAfterChange() {
+  afterChange()
+  librariesEdited('')
+}
+
+function afterChange() {
   _libApplyActive()
   setLoadNotice(null)
   librariesChanged()
@@ -204,7 +210,7 @@ function takeOver() {
   settleOfficial(ONLINE_BASE)
   _libApplyActive()
   if (LIB_ACTIVE === browsed) librariesChanged()
-  else _libAfterChange()
+  else afterChange()
 }
 
 export function startOnlineList() {

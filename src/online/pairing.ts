@@ -2,7 +2,15 @@ import { _accApi, _accLoggedIn } from '../core/server/account'
 import { ask } from '../core/server/ask'
 import { store, stored } from '../core/store'
 import { _onlineBaseClean } from './address'
-import { _libApplyActive, _libById, _libStoreSave, _libUpsertCode, LIBS, librariesChanged } from './registry'
+import {
+  _libApplyActive,
+  _libById,
+  _libStoreSave,
+  _libUpsertCode,
+  LIBS,
+  librariesChanged,
+  librariesEdited,
+} from './registry'
 
 // Six digits lead to a library, wherever it is today.
 
@@ -48,6 +56,7 @@ async function refresh() {
     _libStoreSave()
     _libApplyActive()
     librariesChanged()
+    librariesEdited('')
   }
   return changed
 }

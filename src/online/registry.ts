@@ -38,6 +38,8 @@ export let LIB_BASE = ''
 
 /** The libraries are others, have other names or addresses, or another one is being browsed. */
 export const librariesChanged = event('librariesChanged')
+/** The user has changed them in this tab: the account takes them along. Names the one that has another name, if any. */
+export const librariesEdited = event<string>('librariesEdited')
 
 /** The stored libraries were found: nothing of older versions has to be brought over. */
 let found = false
@@ -98,6 +100,7 @@ export function _libRename(id: string, name: string): boolean {
   if (!lib) return false
   lib.name = name.trim().slice(0, NAME_MOST)
   _libStoreSave()
+  librariesEdited(id)
   return true
 }
 
@@ -168,11 +171,11 @@ export function sixDigits(text: string) {
 const HISTORIES = ['zv_online_history', 'zv_api_history']
 const history = (key: string) => storedJson<unknown[]>(key, [], Array.isArray)
 
-/** Forgets a library; the official one can only be disconnected. */
-export function _libRemove(id: string): boolean {
+/** Forgets a library; the official one can only be disconnected. `forGood`: the user removed it on this device. */
+export function _libRemove(id: string, forGood = true): boolean {
   const lib = _libById(id)
   if (!lib || lib.official) return false
-  _libTombAdd(lib.url)
+  if (forGood) _libTombAdd(lib.url)
   // Should the store be lost, the addresses of older versions would bring it back.
   for (const key of HISTORIES) {
     const before = history(key)

@@ -5,6 +5,7 @@ import { _bc } from '../core/runlog/breadcrumbs'
 import { setStatus } from '../core/status/status'
 import { _onlineBaseReady } from '../online/bases'
 import { songUrl } from '../online/channels'
+import { songsTakenOut } from '../online/state_sync'
 import { listChanged } from '../songs/events'
 import { _plRecentKeys, setRecent } from '../songs/favourites'
 import { _plKey } from '../songs/key'
@@ -96,6 +97,7 @@ export function _plDropGhost(item: PlaylistItem) {
   const key = _plKey(item)
   if (_plRecentKeys.includes(key)) setRecent(_plRecentKeys.filter((other) => other !== key))
   saveLibrary().catch(() => {})
+  songsTakenOut()
   listChanged()
   setStatus(`已从歌单移除「${item.name}」`)
 }

@@ -19,6 +19,8 @@ export const playModeChanged = event('playModeChanged')
 export const playStateChanged = event<boolean>('playStateChanged')
 /** A song was liked or unliked, or the likes were replaced. */
 export const likesChanged = event('likesChanged')
+/** Likes or recent plays were changed in this tab: the account takes them along. */
+export const marksChanged = event('marksChanged')
 /** The player's element was replaced by a fresh one: links into the old one are gone. */
 export const elementReplaced = event<HTMLMediaElement>('elementReplaced')
 /** The song's position jumped: the user, a lock screen or a loop moved it. */

@@ -1,0 +1,81 @@
+// A device of an account for `sync.test.ts`: what the player has without its picture and sound, and handles for the test.
+import { openDatabase } from '../src/core/db/db'
+import { _accLoggedIn, startAccount } from '../src/core/server/account'
+import { startApiBase } from '../src/core/server/api_base'
+import { startAll } from '../src/core/start'
+import { startStatus } from '../src/core/status/status'
+import { _accAuth, logOut } from '../src/online/account_session'
+import {
+  _libRemove,
+  _libStoreSave,
+  _libTombLoad,
+  _libUpsert,
+  LIBS,
+  librariesEdited,
+} from '../src/online/registry'
+import { onlineStarts } from '../src/online/starts'
+import { _plStatePull } from '../src/online/state_sync'
+import { removeSongs } from '../src/playback/remove_songs'
+import { _startupRestore } from '../src/playback/start_library'
+import { songStarted } from '../src/songs/events'
+import { _plLikedKeys, _plPushRecent, _plRecentKeys, _plToggleLike } from '../src/songs/favourites'
+import { _plKey } from '../src/songs/key'
+import { _plItems, setItems } from '../src/songs/list'
+import { songsStarts } from '../src/songs/starts'
+import { _plLibReady } from '../src/storage/library_ready'
+import { saveLibrary } from '../src/storage/library_record'
+
+const own = () => LIBS.filter((lib) => !lib.official)
+
+const device = {
+  ready: () => Promise.all([openDatabase(), _plLibReady]).then(() => {}),
+  async login(name: string) {
+    const body = { name, password: 'secret 1' }
+    return (await _accAuth('login', body)) || (await _accAuth('register', body))
+  },
+  logOut,
+  sync: _plStatePull,
+  /** Tells whether the song is liked now. */
+  like(name: string) {
+    const song = { name, size: 1 }
+    _plToggleLike(song)
+    return _plLikedKeys.has(_plKey(song))
+  },
+  play(name: string) {
+    const song = { name, size: 1 }
+    songStarted(song)
+    _plPushRecent(song)
+  },
+  addLibrary(url: string) {
+    _libUpsert(url)
+    _libStoreSave()
+    librariesEdited('')
+  },
+  /** Tells whether there was one. */
+  removeLibrary(url: string) {
+    const lib = own().find((one) => one.url === url)
+    if (!lib) return false
+    _libRemove(lib.id)
+    librariesEdited('')
+    return true
+  },
+  async addSongs(...names: string[]) {
+    setItems([..._plItems, ...names.map((name) => ({ name, size: 1, oid: name }))])
+    await saveLibrary()
+  },
+  removeSongs: (...names: string[]) => removeSongs(names.map((name) => `${name}|1`)),
+  state: () => ({
+    loggedIn: _accLoggedIn(),
+    liked: [..._plLikedKeys].sort(),
+    recent: [..._plRecentKeys],
+    libraries: own()
+      .map(({ url }) => url)
+      .sort(),
+    refused: _libTombLoad().map(({ url }) => url),
+    songs: _plItems.map(_plKey),
+  }),
+}
+export type Device = typeof device
+Object.assign(window, { device })
+
+startAll({ startApiBase, startAccount, startStatus }, { _startupRestore }, songsStarts, onlineStarts)

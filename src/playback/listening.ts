@@ -1,4 +1,5 @@
 import { playerAudio } from '../audio/element'
+import { databaseLost } from '../core/db/db'
 import { keep } from '../core/db/kept'
 import { pageHidden, pageLeft, pageShown } from '../core/page_life'
 import { onStoredElsewhere, storedJson } from '../core/store'
@@ -147,6 +148,10 @@ export function startListening() {
     _zvListenDays = isRecord(days) ? (days as Record<string, number>) : {}
   }
   load()
+  databaseLost.on(() => {
+    changed = true
+    _zvListenSave()
+  })
   onStoredElsewhere([KEY], () => changed || load())
 
   const reset = () => {

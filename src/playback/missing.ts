@@ -77,7 +77,10 @@ function storeAgain(item: PlaylistItem) {
 export function _plGhostDlg(item: PlaylistItem) {
   _zvDialog(
     '🎵 本机没有这首歌的文件',
-    `「${item.name || '这首歌'}」是账号歌单里的记录，但音频文件不在这台设备上（通常是在别的手机/电脑导入的，歌本身没有上传）。
+    item.kept === 'lost'
+      ? `「${item.name}」原来存在这台设备上，后来浏览器把它清除了。
+重新导入同一个文件就能继续听，也可以把它从这份歌单里移除。`
+      : `「${item.name || '这首歌'}」是账号歌单里的记录，但音频文件不在这台设备上（通常是在别的手机/电脑导入的，歌本身没有上传）。
 可以在这台设备重新导入同一首歌，或者把它从这份歌单里移除。`,
     ['📁 重新导入', '🗑 从列表移除', '知道了'],
     [() => hooks.chooseSongs?.(), () => _plDropGhost(item)],

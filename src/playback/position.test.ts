@@ -54,7 +54,7 @@ test('a song that is half here streams beyond that, and comes back', async () =>
   seekTo(24)
   expect(playsStored()).toBe(true)
   seekTo(40)
-  expect(playerAudio.src).toBe(`${API_BASE}/api/online/file?id=5`)
+  expect(playerAudio.src).toBe(`${API_BASE}/api/online/file?id=5&plays=1`)
   expect(songTime()).toBe(40)
   // The stream fails: the place is not here, so the song goes back to where it left.
   expect(_plPartialFallbackLocal()).toBe(true)

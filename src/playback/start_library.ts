@@ -10,8 +10,8 @@ const STORE_MS = 8000
 
 /** Brings the stored songs back, then opens the gate behind which the last playback and all writers wait. */
 export async function _startupRestore() {
-  // Without this the browser may clear the songs away when its disk runs full.
-  navigator.storage?.persist?.().catch(() => {})
+  // Installed since the last import: now the browser agrees to keep the songs when its disk runs full.
+  if (matchMedia('(display-mode: standalone)').matches) navigator.storage?.persist?.().catch(() => {})
   openDatabase().catch(() => {}) // the restore sees for itself
   const late = new Promise<void>((resolve) => setTimeout(resolve, STORE_MS))
   const guarded = (name: string, work: Promise<unknown>) =>

@@ -7,6 +7,7 @@ import { startErrors } from './errors'
 import { startFades } from './fades'
 import { startFailing } from './failing'
 import { startListening } from './listening'
+import { startMakeGood } from './make_good'
 import { startMediaSession } from './media_session'
 import { startNativeKeep } from './native_keep'
 import { startFm } from './personal_fm'
@@ -26,6 +27,7 @@ export const playbackStarts = {
   _startupRestore, // the search for stored songs begins first: it ends when everything else has started
   startAutoResume, // before the last song is restored
   startStream,
+  startMakeGood,
   startListening,
   startStatistics,
   startFades,

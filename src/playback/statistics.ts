@@ -1,3 +1,4 @@
+import { databaseLost } from '../core/db/db'
 import { keep } from '../core/db/kept'
 import { keepNewest, onStoredElsewhere, store, stored, storedJson } from '../core/store'
 import { isRecord } from '../core/text'
@@ -171,6 +172,7 @@ function read() {
 export function startStatistics() {
   counted = ''
   read()
+  databaseLost.on(_zvCountsSave)
   onStoredElsewhere([COUNTS, DAILY], read)
   _zvRecentMode = stored(MODE) === 'top' ? 'top' : 'recent'
   store('zv_rating_v1', null) // ratings are gone

@@ -1,6 +1,8 @@
+import { databaseLost } from '../core/db/db'
+import { keep } from '../core/db/kept'
 import { event } from '../core/events'
 import { part } from '../core/markup'
-import { onStoredElsewhere, storedJson, storeJson } from '../core/store'
+import { onStoredElsewhere, storedJson } from '../core/store'
 import { isRecord } from '../core/text'
 
 // What the pieces of the song list share: tabs, rows, search, selection and reordering all go by it.
@@ -54,7 +56,7 @@ export function setOrder(tab: Tab, keys: readonly string[]) {
   order[tab] = keys
   viewChanged()
 }
-export const storeOrder = () => storeJson(ORDER, order)
+export const storeOrder = () => keep(ORDER, order)
 
 function readOrder() {
   const saved = storedJson<Record<string, unknown>>(ORDER, {}, isRecord)
@@ -63,6 +65,7 @@ function readOrder() {
 
 export function startListState() {
   readOrder()
+  databaseLost.on(storeOrder)
   onStoredElsewhere([ORDER], () => {
     readOrder()
     viewChanged()

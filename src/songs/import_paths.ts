@@ -1,3 +1,4 @@
+import { databaseLost } from '../core/db/db'
 import { keep } from '../core/db/kept'
 import { StoredMap } from '../core/stored_map'
 import { _plKey } from './key'
@@ -12,8 +13,11 @@ const _zvRelMap = new StoredMap(
   keep,
 )
 
-export const startImportPaths = () => _zvRelMap.start()
 export const _zvRelSave = () => _zvRelMap.flush()
+export function startImportPaths() {
+  _zvRelMap.start()
+  databaseLost.on(_zvRelSave)
+}
 
 export function _zvRelPut(key: string, rel: string) {
   if (key && rel) _zvRelMap.set(key, rel)

@@ -25,6 +25,8 @@ export interface PlaylistItem {
   lfKey?: string
   /** A big local song whose stored bytes are gone. */
   bigLocalStub?: boolean
+  /** One of the user's own songs: all of it was stored on this device, or was, until the browser cleared it away. */
+  kept?: 'here' | 'lost'
   /** The file's type, "mp3": names of imported songs have lost it. */
   ext?: string
   title?: string

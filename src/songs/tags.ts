@@ -1,3 +1,4 @@
+import { databaseLost } from '../core/db/db'
 import { keep } from '../core/db/kept'
 import { onStoredElsewhere, storedJson } from '../core/store'
 import { isRecord } from '../core/text'
@@ -53,6 +54,7 @@ declare global {
 export function startTags() {
   Object.assign(window, { __zvTagSave, __zvTagDel })
   read()
+  databaseLost.on(save)
   onStoredElsewhere([KEY], () => {
     read()
     listChanged()

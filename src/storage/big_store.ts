@@ -6,7 +6,6 @@ import { _LF_SEG, _lfMetaKey, _lfSegKey, type LfMeta, segKeys } from './chunks'
 
 // Big songs of this device in the database: chunks first, then the record that says that all of them are there.
 
-const SPARE = 1.05
 const COMPARED = 32
 
 /** Stores under way. Import, play and the move of old files may ask for the same song in one moment. */
@@ -43,12 +42,6 @@ async function storeChunks(
   const { name } = song
   const type = file.type || 'audio/mpeg'
   const chunks = Math.ceil(size / _LF_SEG)
-  const free = await freeBytes()
-  if (free < size * SPARE) {
-    const left = Math.max(0, Math.round(free / 1024 ** 2))
-    say(`⚠️ 本机存储空间不足（约剩 ${left}MB），「${name}」本次只能会话内播放（重开后需重新导入）`)
-    return false
-  }
   const log = (detail: string) => {
     _runLog('lf', detail)
     _runLogMirror()
@@ -72,7 +65,11 @@ async function storeChunks(
     await dropChunks(_lfMetaKey(key)).catch(() => {})
     _bc(`lfStore FAIL ${why}`)
     log(`store FAIL ${why}`)
-    say(`⚠️ 保存「${name}」到本机失败（本次仍可播放）：${why}`)
+    say(
+      (error as Error).name === 'QuotaExceededError'
+        ? `⚠️ 本机存储空间不足，「${name}」本次只能会话内播放（重开后需重新导入）`
+        : `⚠️ 保存「${name}」到本机失败（本次仍可播放）：${why}`,
+    )
     return false
   }
 }
@@ -82,15 +79,6 @@ export async function dropChunks(record: string) {
   // The record first: without it, what a closed page leaves of the chunks counts as nothing.
   await idbDelete('meta', record)
   await idbDel('files', segKeys(record, await idbKeys('files', `${record}:`)))
-}
-
-async function freeBytes() {
-  try {
-    const { quota, usage = 0 } = await navigator.storage.estimate()
-    return quota ? quota - usage : Number.POSITIVE_INFINITY
-  } catch {
-    return Number.POSITIVE_INFINITY
-  }
 }
 
 async function sameStart(stored: unknown, chunk: Blob) {

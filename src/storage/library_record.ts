@@ -1,4 +1,5 @@
 import { _idbReq, idbGet } from '../core/db/db'
+import { store, stored } from '../core/store'
 import { _plKey, nameOfKey, sizeOfKey } from '../songs/key'
 import { _plItems, type PlaylistItem } from '../songs/list'
 import { _plLibReady } from './library_ready'
@@ -16,6 +17,7 @@ export interface SongLibraryEntry {
   /** The library that `oid` belongs to; unknown in older records. */
   lib?: string
   ext?: string
+  kept?: PlaylistItem['kept']
 }
 
 /** Songs whose bytes are being stored although the list does not hold them as songs of this device (a download under
@@ -29,15 +31,20 @@ export const endStoring = (key: string) => void storing.delete(key)
 const known = new Set<string>()
 
 export function libraryEntry(item: PlaylistItem): SongLibraryEntry {
-  const { name, file, size, oid = '', opfKey = '', lib, ext } = item
+  const { name, file, size, oid = '', opfKey = '', lib, ext, kept } = item
   const entry = { key: _plKey(item), name, size: size || file?.size || 0, oid, opfKey }
-  return { ...entry, ...(lib && { lib }), ...(ext && { ext }) }
+  return { ...entry, ...(lib && { lib }), ...(ext && { ext }), ...(kept && { kept }) }
 }
 
+/** How many of the user's own songs this device had: the only thing that is left to know when the browser has
+ *  cleared all of them away. */
+const OWN = 'zv_own_songs'
+export const ownSongs = () => Number(stored(OWN)) || 0
+
 /** Writes the record from the play list. Resolves when it is safe. */
-export async function saveLibrary() {
+export async function saveLibrary(options?: IDBTransactionOptions) {
   await _plLibReady
-  await writeLibrary()
+  await writeLibrary(options)
 }
 
 /** Songs that were removed leave the record, also when this page has not restored it yet. */
@@ -54,16 +61,25 @@ export async function dropFromLibrary(keys: ReadonlySet<string>) {
 }
 
 /** The restore's own way to write, before the gate is open. */
-export async function writeLibrary() {
+export async function writeLibrary(options?: IDBTransactionOptions) {
   const entries = ownEntries()
   for (const { key } of entries) known.add(key)
   keepSongs(entries.map(({ key }) => key))
-  await _idbReq('meta', 'readwrite', async (meta) => {
-    // What this page has never seen was added by another tab, or the restore could not read it: it stays.
-    const before = await meta.get('library')
-    const others = Array.isArray(before) ? before.filter((entry) => entry?.key && !known.has(entry.key)) : []
-    await meta.put([...entries, ...others], 'library')
-  })
+  const all = await _idbReq(
+    'meta',
+    'readwrite',
+    async (meta) => {
+      // What this page has never seen was added by another tab, or the restore could not read it: it stays.
+      const before = await meta.get('library')
+      const others = Array.isArray(before)
+        ? before.filter((entry) => entry?.key && !known.has(entry.key))
+        : []
+      await meta.put([...entries, ...others], 'library')
+      return [...entries, ...others]
+    },
+    options,
+  )
+  store(OWN, String(all.filter(({ kept }) => kept === 'here').length))
 }
 
 function ownEntries() {
@@ -77,7 +93,12 @@ function ownEntries() {
 export function describesList(record: readonly SongLibraryEntry[]) {
   const entries = ownEntries()
   const same = (a: SongLibraryEntry, b?: SongLibraryEntry) =>
-    a.key === b?.key && a.oid === b.oid && a.opfKey === b.opfKey && a.lib === b.lib && a.size === b.size
+    a.key === b?.key &&
+    a.oid === b.oid &&
+    a.opfKey === b.opfKey &&
+    a.lib === b.lib &&
+    a.size === b.size &&
+    a.kept === b.kept
   return entries.length === record.length && entries.every((entry, i) => same(entry, record[i]))
 }
 
@@ -90,7 +111,7 @@ export async function readLibrary(): Promise<unknown[]> {
 
 /** An element in its full form: older versions left ids and sizes out. Null when it names no song. */
 export function asEntry(value: unknown): SongLibraryEntry | null {
-  const { key, name, size, oid, opfKey, lib, ext } = (value ?? {}) as Partial<SongLibraryEntry>
+  const { key, name, size, oid, opfKey, lib, ext, kept } = (value ?? {}) as Partial<SongLibraryEntry>
   if (typeof key !== 'string' || !key) return null
   const entry = {
     key,
@@ -99,7 +120,12 @@ export function asEntry(value: unknown): SongLibraryEntry | null {
     oid: oid ? String(oid) : '',
     opfKey: opfKey ? String(opfKey) : '',
   }
-  return { ...entry, ...(lib && { lib: String(lib) }), ...(ext && { ext: String(ext) }) }
+  return {
+    ...entry,
+    ...(lib && { lib: String(lib) }),
+    ...(ext && { ext: String(ext) }),
+    ...((kept === 'here' || kept === 'lost') && { kept }),
+  }
 }
 
 /** The restore has dealt with these elements: from now on they stand in the list, or are gone. */

@@ -7,6 +7,7 @@ import { _plKey } from '../songs/key'
 import { _plItems, currentItem } from '../songs/list'
 import { _dlSegKey, _PL_SEG, chunkLength } from './chunks'
 import { noteCached } from './download_state'
+import { isImporting } from './library_record'
 import { releaseUrl } from './when_left'
 
 // Whole songs lie as plain files in the browser's private file store, one a song, named by the song's key. They cost
@@ -63,6 +64,21 @@ export async function opfFile(key: string): Promise<File | null> {
   return read().catch(() => null)
 }
 
+/** The songs whose files are there now; null when the store does not answer. */
+export async function filesNow(): Promise<Set<string> | null> {
+  // A handle leads nowhere once the browser has cleared the store.
+  _opfDirPromise = undefined
+  try {
+    const keys = new Set<string>()
+    const dir = await _opfSongsDir()
+    if (!dir) return null
+    for await (const name of dir.keys()) keys.add(decodeURIComponent(name))
+    return keys
+  } catch {
+    return null
+  }
+}
+
 /** Chromium's own files beside those that are being written. They stay behind when the browser is killed. */
 const UNFINISHED = '.crswap'
 const HOUR_MS = 3600_000
@@ -74,6 +90,7 @@ export async function _opfScan() {
     if (!dir) return
     // Asking thousands of files for their size takes seconds; the records know it.
     if (!_idb) await openDatabase().catch(() => {})
+    const importing = await isImporting()
     const metas = new Map(await idbEntries<OpfMeta>('meta', opfMetaKey('')).catch(() => []))
     const found: Promise<[string, OpfListEntry] | null>[] = []
     const read = async (name: string, handle: FileSystemHandle): Promise<[string, OpfListEntry] | null> => {
@@ -81,7 +98,7 @@ export async function _opfScan() {
       const file = () => (handle as FileSystemFileHandle).getFile()
       if (name.endsWith(UNFINISHED)) {
         // Another page may be writing it. One that nobody writes any more only takes up room.
-        if (Date.now() - (await file()).lastModified > HOUR_MS) await dir.removeEntry(name)
+        if (!importing || Date.now() - (await file()).lastModified > HOUR_MS) await dir.removeEntry(name)
         return null
       }
       const size = metas.get(opfMetaKey(key))?.size || (await file()).size

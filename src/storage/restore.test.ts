@@ -147,6 +147,30 @@ test('a read that fails costs no song, nor does what another page has added', as
   expect(await idbKeys('files')).toHaveLength(3)
 })
 
+test('songs that were safe once stay in the list when the browser has cleared them away, and are told once', async () => {
+  await idbPut('meta', 'library', [
+    element('here|10', { kept: 'here' }),
+    element('gone|10', { kept: 'here' }),
+    element('never stored|10'),
+    element('bad record|10'),
+  ])
+  for (const key of ['here|10', 'bad record|10']) await idbPut('files', key, song())
+  await idbPut('meta', 'lf:bad record|10', { name: 'bad record', size: 10, chunks: 1 })
+  await restart()
+  expect(_zvDialogEl?.textContent).toContain('浏览器清除了本机的 1 首歌（磁盘空间不足）')
+  _dialogClose()
+  const kept = () => _plItems.map((item) => [item.name, isWholeHere(item), item.kept])
+  const all = [
+    ['here', true, 'here'],
+    ['gone', false, 'lost'],
+    ['bad record', true, 'here'],
+  ]
+  expect([kept(), where()['bad record|10']]).toEqual([all, 'idbKey'])
+  await expect.poll(async () => (await idbGet<unknown[]>('meta', 'library'))?.length).toBe(3)
+  await restart()
+  expect([kept(), _zvDialogEl]).toEqual([all, null])
+})
+
 test('songs that were added while the library was read stay, and the current one keeps its entry', async () => {
   await idbPut('meta', 'library', [element('a|10')])
   await idbPut('files', 'a|10', song())

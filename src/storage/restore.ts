@@ -1,4 +1,14 @@
-import { _idb, idbDel, idbDelete, idbEntries, idbGet, idbKeys, idbPut, openDatabase } from '../core/db/db'
+import {
+  _idb,
+  idbDel,
+  idbDelete,
+  idbEntries,
+  idbGet,
+  idbKeys,
+  idbPut,
+  lostBefore,
+  openDatabase,
+} from '../core/db/db'
 import { restoreKept } from '../core/db/kept'
 import { _zvDialog } from '../core/dialog/dialog'
 import { fault } from '../core/events'
@@ -32,12 +42,23 @@ import {
   describesList,
   isImporting,
   isStoring,
+  ownSongs,
   readLibrary,
   type SongLibraryEntry,
   settleLibrary,
   writeLibrary,
 } from './library_record'
-import { _opfList, _opfStoreLocalFile, type OpfMeta, opfMetaKey } from './private_store'
+import { tellCleared } from './lost_songs'
+import {
+  _opfList,
+  _opfSongsDir,
+  _opfStoreLocalFile,
+  noteHeld,
+  type OpfMeta,
+  opfFile,
+  opfMetaKey,
+} from './private_store'
+import { isWholeHere } from './song_file'
 
 // Builds the play list from everything that this device has stored. Only keys and small records are read: a song's
 // bytes wait until it is played, so ten thousand songs are there in an instant.
@@ -102,6 +123,7 @@ async function restoreSongs(before: Set<PlaylistItem>, privateStore?: Promise<un
   const found = new Map<string, PlaylistItem>()
   const inFolder = new Map(folder.map((item) => [_plKey(item), item]))
   const lost: SongLibraryEntry[] = []
+  let cleared = 0
   const library: SongLibraryEntry[] | null = record && []
   const pause = pauses()
   for (const value of record ?? []) {
@@ -110,9 +132,12 @@ async function restoreSongs(before: Set<PlaylistItem>, privateStore?: Promise<un
     if (!entry) continue
     library?.push(entry)
     if (found.has(entry.key)) continue
-    const item = inFolder.get(entry.key) ?? (await locate(entry, stock)) ?? elsewhere(entry)
+    const here = inFolder.get(entry.key) ?? (await locate(entry, stock))
+    if (here && !entry.oid && isWholeHere(here) && !inFolder.has(entry.key)) here.kept = 'here'
+    const item = here ?? (await wasHere(entry)) ?? elsewhere(entry)
     if (item) found.set(entry.key, item)
     else lost.push(entry)
+    if (item?.kept === 'lost' && entry.kept === 'here') cleared++
   }
   for (const [key, item] of inFolder) if (!found.has(key)) found.set(key, item)
   await unlisted(stock, found, library)
@@ -122,8 +147,11 @@ async function restoreSongs(before: Set<PlaylistItem>, privateStore?: Promise<un
   const coming = lost.length && (await isImporting())
   settleLibrary(coming ? (library ?? []).filter((entry) => !lost.includes(entry)) : (library ?? []))
   const items = show([...found.values()], before)
-  if (lost.length && !coming) tellLost(lost.map(({ key }) => nameOfKey(key)))
-  void afterwards(stock, items, library ?? []).catch((error) => fault('restore', error))
+  // Of a database that is gone only their number is known.
+  if (lostBefore) cleared ||= ownSongs() - items.filter(({ kept }) => kept === 'here').length
+  if (cleared > 0) tellCleared(cleared)
+  else if (lost.length && !coming) tellLost(lost.map(({ key }) => nameOfKey(key)))
+  void afterwards(stock, items, library ?? [], cleared > 0).catch((error) => fault('restore', error))
 }
 
 async function takeStock(): Promise<Stock> {
@@ -160,7 +188,9 @@ async function records<T>(prefix: string): Promise<Map<string, T | null>> {
 /** The song's entry when this device has its bytes, or a beginning of them. */
 async function locate(song: SongLibraryEntry, stock: Stock): Promise<PlaylistItem | undefined> {
   const { key, oid } = song
-  if (await inChunks(song, stock)) return done(song, stock, { lfKey: key })
+  // Its whole file is there, whatever the records of chunks say.
+  const isWhole = stock.whole.has(key) && !stock.chunks.has(_lfMetaKey(key))
+  if (!isWhole && (await inChunks(song, stock))) return done(song, stock, { lfKey: key })
   const copy = _opfList.get(key)
   if (copy) {
     if (stock.whole.has(key) && copy.size >= sizeOfKey(key)) stock.files.push(key)
@@ -195,6 +225,18 @@ function done(song: SongLibraryEntry, stock: Stock, where: Partial<PlaylistItem>
     drop(record, stock)
   }
   return { ...itemOf(song), ...where }
+}
+
+/** One of the user's own songs that was stored completely, and is gone. It stays in the list and asks for its file. */
+async function wasHere({ kept, ...song }: SongLibraryEntry): Promise<PlaylistItem | undefined> {
+  if (!kept || song.oid) return
+  const item: PlaylistItem = { ...itemOf(song), opfKey: song.key, kept }
+  // A store that does not answer now may have it still.
+  if (!(await _opfSongsDir())) return item
+  const file = await opfFile(song.key)
+  if (file?.size) noteHeld(song.key, { name: song.name, size: file.size })
+  else item.kept = 'lost'
+  return item
 }
 
 /** A song without bytes here: its library or another device has them. */
@@ -341,9 +383,9 @@ function show(found: PlaylistItem[], before: Set<PlaylistItem>): PlaylistItem[] 
 }
 
 /** What can wait until the list is on the screen. */
-async function afterwards(stock: Stock, items: PlaylistItem[], library: SongLibraryEntry[]) {
+async function afterwards(stock: Stock, items: PlaylistItem[], library: SongLibraryEntry[], told: boolean) {
   await new Promise((resolve) => setTimeout(resolve))
-  if (!describesList(library)) await writeLibrary()
+  if (told || !describesList(library)) await writeLibrary()
   await clearUp(stock, items)
   await moveBigFiles(items)
 }

@@ -9,6 +9,11 @@ export interface LfileMessage {
   file?: File
 }
 
+/** Page to worker: the browser has cleared its copy of the player away. */
+export interface PrecacheMessage {
+  type: 'precache'
+}
+
 /** Worker to pages: it was stopped meanwhile and has forgotten the file; whoever handed it over does so again. */
 export interface LfileAskMessage {
   type: 'lfile?'

@@ -79,6 +79,8 @@ async function fetched(event: FetchEvent): Promise<Response> {
     const down = reply.status >= 500 && (!nav || START.test(pathname))
     return (down && (await kept(request))) || reply
   } catch {
+    // Its files lie beside the start page: below any other address it would not find them.
+    if (nav && !START.test(pathname) && (await cachedIndex())) return Response.redirect('./', 302)
     const offline = () => (nav ? offlinePage() : new Response(null, { status: 504, statusText: 'Offline' }))
     return (await kept(request)) ?? offline()
   }

@@ -28,7 +28,10 @@ self.addEventListener('activate', (event) => {
   event.waitUntil(clean())
 })
 
-self.addEventListener('message', ({ data }) => takeMessage(data))
+self.addEventListener('message', (event) => {
+  if (event.data?.type === 'precache') event.waitUntil(precache())
+  else takeMessage(event.data)
+})
 
 self.addEventListener('fetch', (event) => {
   const { request } = event

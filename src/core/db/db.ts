@@ -1,4 +1,6 @@
 import { type IDBPDatabase, type IDBPObjectStore, type IDBPTransaction, openDB } from 'idb'
+import { event } from '../events'
+import { store, stored } from '../store'
 import { IDB_NAME, IDB_VER, type Schema, STORES, type StoreName } from './schema'
 
 export type Database = IDBPDatabase<Schema>
@@ -14,6 +16,32 @@ export const _idbReady = new Promise<Database>((resolve, reject) => {
 })
 _idbReady.catch(() => {})
 
+/** The browser has deleted the database while the page was open, and there is a new, empty one. The value tells
+ *  whether the user has done that: else the disk had run full. */
+export const databaseLost = event<boolean>('databaseLost')
+/** It was deleted since the last visit. */
+export let lostBefore = false
+
+const MARK = 'mark'
+const MARK_HERE = 'zv_db_mark'
+/** Of the database that the page works with. Each has its own, made with it. */
+let mark = ''
+
+/** Whether this is still the same database. */
+async function compare(db: Database) {
+  const found = await db.get('meta', MARK)
+  const now = typeof found === 'string' ? found : crypto.getRandomValues(new Uint32Array(3)).join('-')
+  if (now !== found) await db.put('meta', now, MARK)
+  const here = stored(MARK_HERE)
+  const before = mark || here
+  const isFirst = !mark
+  mark = now
+  if (here !== now) store(MARK_HERE, now)
+  if (!before || before === now) return
+  if (isFirst) lostBefore = true
+  else databaseLost(!here)
+}
+
 export const idbOpen = (): Promise<Database> =>
   openDB<Schema>(IDB_NAME, IDB_VER, {
     upgrade(db) {
@@ -21,6 +49,8 @@ export const idbOpen = (): Promise<Database> =>
     },
     // A newer page in another tab must not wait for this one.
     blocking: (_old, _new, opened) => (opened.target as IDBDatabase).close(),
+    // The browser ends connections when it deletes what the site has stored. Songs would be missed only when played.
+    terminated: () => void openDatabase().catch(() => {}),
   })
 
 let opening: Promise<Database> | null = null
@@ -36,6 +66,7 @@ export function openDatabase(): Promise<Database> {
 async function open(): Promise<Database> {
   try {
     _idb = await idbOpen()
+    await compare(_idb).catch(() => {})
     settle.resolve(_idb)
     return _idb
   } catch (error) {
@@ -49,15 +80,16 @@ export async function _idbReq<T, Mode extends 'readonly' | 'readwrite'>(
   store: StoreName,
   mode: Mode,
   run: (store: Store<Mode>) => Promise<T> | T,
+  options?: IDBTransactionOptions,
 ): Promise<T> {
   if (!_idb) throw new Error('本机数据库打不开')
   let tx: IDBPTransaction<Schema, [StoreName], Mode>
   try {
-    tx = _idb.transaction(store, mode)
+    tx = _idb.transaction(store, mode, options)
   } catch (error) {
     // Browsers close the connections of pages that sleep, iPhones first of all.
     if ((error as Error).name !== 'InvalidStateError') throw error
-    tx = (await openDatabase()).transaction(store, mode)
+    tx = (await openDatabase()).transaction(store, mode, options)
   }
   // A request succeeds before its transaction does: a full disk may still undo it.
   const work = (async () => run(tx.store as unknown as Store<Mode>))()

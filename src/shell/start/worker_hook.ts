@@ -1,7 +1,9 @@
+import { databaseLost } from '../../core/db/db'
 import { whenLoaded } from '../../core/page_life'
 import { _isIOS } from '../../core/platform/platform'
 import { _runLog, _runLogMirror } from '../../core/runlog/runlog'
 import { setStatus } from '../../core/status/status'
+import type { PrecacheMessage } from '../../storage/stream_messages'
 
 /** Registers the service worker where the browser allows one, and leaves its state in the log: whether songs can
  *  stream through it is the first question about every fault on a phone. */
@@ -13,8 +15,14 @@ export function startWorkerHook() {
     // At the first visit there is no older version to take over from.
     const say = () => setStatus('⬤ 已接管新版缓存（本次不再自动刷新）')
     if (workers.controller) workers.addEventListener('controllerchange', say, { once: true })
-    workers.register(`sw.js?v=${VERSION}`).catch(() => {})
+    const register = () => workers.register(`sw.js?v=${VERSION}`)
+    register().catch(() => {})
     probe(workers)
+    // The copy of the player for starts without a network went with the songs.
+    databaseLost.on(async () => {
+      await register().catch(() => {})
+      ;(await workers.ready).active?.postMessage({ type: 'precache' } satisfies PrecacheMessage)
+    })
   })
 }
 

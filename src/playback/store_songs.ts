@@ -24,7 +24,7 @@ let room = Number.POSITIVE_INFINITY
 const isKept = ({ kept }: PlaylistItem) => kept === 'here'
 const bytesKept = () => _plItems.filter(isKept).reduce((sum, { size = 0 }) => sum + size, 0)
 export function tooMuch() {
-  room = Math.min(room, bytesKept()) * 0.6
+  room = Math.min(room, bytesKept()) * 0.8
 }
 
 /** The entry has this file from now on, wherever its bytes were. */

@@ -4,6 +4,7 @@ import { startSongText } from './find/song_text'
 import { startImport } from './import/import'
 import { startLibraryBox } from './library_box/library_box'
 import { startLibrarySheet } from './library_sheet/library_sheet'
+import { startUpload } from './library_sheet/upload'
 import { startRail } from './letters/rail'
 import { startListKeys } from './list_keys'
 import { startListState } from './list_state'
@@ -46,6 +47,7 @@ export const playlistStarts = {
   startBall,
   startMiniBar,
   startLibrarySheet,
+  startUpload,
   startLibraryBox,
   startVolumeBar,
 }

@@ -188,9 +188,12 @@ async function records<T>(prefix: string): Promise<Map<string, T | null>> {
 /** The song's entry when this device has its bytes, or a beginning of them. */
 async function locate(song: SongLibraryEntry, stock: Stock): Promise<PlaylistItem | undefined> {
   const { key, oid } = song
-  // Its whole file is there, whatever the records of chunks say.
-  const isWhole = stock.whole.has(key) && !stock.chunks.has(_lfMetaKey(key))
-  if (!isWhole && (await inChunks(song, stock))) return done(song, stock, { lfKey: key })
+  const record = _lfMetaKey(key)
+  const meta = stock.lf.get(key)
+  const complete = isWholeMeta(meta) && segRun(record, stock.chunks.get(record) ?? []) >= meta.chunks
+  // Where the whole file lies beside them, chunks count only when they surely are all there.
+  if ((complete || !stock.whole.has(key)) && (await inChunks(song, stock)))
+    return done(song, stock, { lfKey: key })
   const copy = _opfList.get(key)
   if (copy) {
     if (stock.whole.has(key) && copy.size >= sizeOfKey(key)) stock.files.push(key)

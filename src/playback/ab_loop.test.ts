@@ -77,7 +77,7 @@ test('the stretch repeats, also at the end of the song; another song ends it, a 
 })
 
 test('one button sets A, then B, then ends the loop', () => {
-  const state = () => Object.values(window.__zvABLoop.state)
+  const state = () => Object.values(window.__zvABLoop.state())
   _abLoopSet(2)
   _abLoopSet(2.5)
   expect(state()).toEqual([2, 0])

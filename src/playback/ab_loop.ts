@@ -146,9 +146,7 @@ export function _abLoopSet(sec?: number) {
 }
 
 const __zvABLoop = {
-  get state() {
-    return { a: abA ?? 0, b: abB ?? 0 }
-  },
+  state: () => ({ a: abA ?? 0, b: abB ?? 0 }),
   set: _abLoopSet,
   clear: () => _abLoopSet(),
 }

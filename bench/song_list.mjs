@@ -1,4 +1,4 @@
-// The song list with 10,000 songs: opening it, drawing it anew, scrolling it.
+// The song list with 10,000 songs: opening it, drawing it anew, scrolling it, searching in it.
 const SONGS = 10_000
 
 /** Stores the songs as the page does, without their bytes. */
@@ -7,8 +7,16 @@ async function store(count) {
     const request = indexedDB.open('zelvori')
     request.onsuccess = () => resolve(request.result)
   })
+  // Titles of any of the 3,755 commonest characters.
+  let seed = 7
+  const random = (n) => {
+    seed = (seed * 48271) % 2147483647
+    return seed % n
+  }
+  const sign = () => new TextDecoder('gbk').decode(new Uint8Array([0xb0 + random(39), 0xa1 + random(94)]))
+  const title = () => Array.from({ length: 3 + random(5) }, sign).join('')
   const songs = Array.from({ length: count }, (_, i) => {
-    const key = `${['晴天', 'Night Train', '一路向南'][i % 3]} ${i}|${1e6 + i}`
+    const key = `${i % 4 ? title() : 'Night Train'} ${i}|${1e6 + i}`
     return { key, size: 1e6 + i, opfKey: key }
   })
   const change = db.transaction('meta', 'readwrite')
@@ -56,6 +64,28 @@ const measures = {
     }
     return times
   },
+  /** What happens at once with each letter, and what happens after it. */
+  async find() {
+    const field = document.getElementById('plSearchInput')
+    const letters = []
+    const filters = []
+    const timed = (times, run) => {
+      const start = performance.now()
+      run()
+      document.getElementById('plList').getBoundingClientRect()
+      times.push(performance.now() - start)
+    }
+    for (const word of ['haikuo', 'wdtk', 'beijing', 'night', '天空', 'yi lu', 'ztrain', 'shui'])
+      for (let i = 1; i <= word.length; i++) {
+        field.value = word.slice(0, i)
+        timed(letters, () => field.dispatchEvent(new InputEvent('input', { bubbles: true })))
+        await window.painted()
+        timed(filters, () => window.__zvPlSearch.set(word.slice(0, i)))
+        await window.painted()
+      }
+    window.__zvPlSearch.set('')
+    return [letters, filters]
+  },
 }
 
 export default async function ({ visit, quantile }) {
@@ -76,11 +106,14 @@ export default async function ({ visit, quantile }) {
   ]
   const known = await page.evaluate(() => document.querySelector('.pl-item').getAttribute('aria-setsize'))
   if (Number(known) !== SONGS) throw new Error(`the list has ${known} songs`)
+  const [letters, filters] = await page.evaluate(measures.find)
   await page.context().close()
   return [
     ['from the tap to the first rows of 10,000 songs', quantile(open), 'ms', '50'],
     ['one drawing of that list', quantile(draw), 'ms', '16'],
     ['the slowest of 30', quantile(draw, 1), 'ms', '16'],
     ['one frame while it scrolls', quantile(scroll), 'ms', '16.7'],
+    ['the suggestions for a typed letter, 95th percentile', quantile(letters, 0.95), 'ms', '16'],
+    ['the list filtered by it, 95th percentile', quantile(filters, 0.95), 'ms', '16'],
   ]
 }

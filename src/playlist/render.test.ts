@@ -41,9 +41,9 @@ test('of a long list only what is in sight is in the page, wherever it is scroll
   await expect.poll(() => row('s1500')).toBeDefined()
   expect([inSight(row('s1500') as HTMLElement), rows().length < 70]).toEqual([true, true])
   expect(_plCurKeys).toHaveLength(3000)
-  setItems(songs(100))
+  setItems(songs(40))
   listChanged()
-  expect(rows()).toHaveLength(100)
+  expect(rows()).toHaveLength(40)
   setItems(songs(3000))
   listChanged()
   listEl().scrollTop = 62 * 1500

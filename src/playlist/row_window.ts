@@ -20,8 +20,8 @@ export interface RowWindow<T> {
   reveal(index: number, middle?: boolean): HTMLElement | undefined
 }
 
-/** Up to here all rows are in the page: the browser's own search finds them. */
-const WHOLE = 120
+/** Up to here all rows are in the page: the browser's own search finds them. More would hold up a search. */
+const WHOLE = 40
 /** Rows on each side that a fast finger may reach before the next frame. */
 const AROUND = 14
 /** So many come and go together. */

@@ -6,8 +6,8 @@ import { boundariesOf, exceptions } from './table'
 /** 海阔天空 as "hktk" and as "haikuotiankong". */
 type Reading = 'initials' | 'syllables'
 
-/** How one character is read; each is worked out once. */
-const known: Record<Reading, Map<string, string>> = { initials: new Map(), syllables: new Map() }
+/** How each character is read, by its code: every one is worked out once. */
+const known: Partial<Record<Reading, (string | undefined)[]>> = {}
 let collator: Intl.Collator | undefined
 const boundaries: Partial<Record<Reading, ReturnType<typeof boundariesOf>>> = {}
 
@@ -32,20 +32,22 @@ function read(char: string, reading: Reading) {
   return reading === 'initials' || hasChinese() ? ofHan(char, reading) : ''
 }
 
+function tableOf(reading: Reading) {
+  const table = new Array<string | undefined>(0x10000) // one of full length is far faster than one that grows
+  if (reading === 'syllables')
+    for (const [char, syllable] of exceptions()) table[char.charCodeAt(0)] = syllable
+  return table
+}
+
 function readAll(text: unknown, reading: Reading) {
-  const chars = known[reading]
-  if (reading === 'syllables' && !chars.size)
-    for (const [char, syllable] of exceptions()) chars.set(char, syllable)
+  known[reading] ??= tableOf(reading)
+  const table = known[reading]
   const all = String(text ?? '')
   let out = ''
   for (let i = 0; i < all.length; i++) {
-    const char = all[i] as string
-    let one = chars.get(char)
-    if (one === undefined) {
-      one = read(char, reading)
-      chars.set(char, one)
-    }
-    out += one
+    const code = all.charCodeAt(i)
+    table[code] ??= read(all[i] as string, reading)
+    out += table[code]
   }
   return out
 }

@@ -56,7 +56,7 @@ const EXCEPTIONS = `
 曾zeng 沈shen 嗲dia 碡zhou 聒guo 炔que 蚵ke 砉hua 嬤mo 嬷mo 蹒pan 蹊xi 丬pan
 霰xian 莘xin 豉chi 饧xing 筠jun 长chang 帧zhen 峙shi 郍na 芎xiong 谁shui`
 
-export const exceptions = () => new Map(rows(EXCEPTIONS.trim()))
+export const exceptions = () => rows(EXCEPTIONS.trim())
 /** Boundaries in ascending order. Collations differ between browsers in a place or two. */
 export const boundariesOf = (what: 'syllables' | 'initials', { compare }: Intl.Collator) =>
   rows((what === 'initials' ? INITIALS : SYLLABLES).trim()).sort(([a], [b]) => compare(a, b))

@@ -69,7 +69,11 @@ function typed(one: Text) {
 /** Tells whether a text holds every one of these words, plainly or, from two letters on, as pinyin. */
 export function finder(words: readonly string[]) {
   const asPinyin = words.map((word) => /^[a-z0-9]{2,}$/.test(word) && _zvPyReady())
-  return (one: Text) => words.every((word, i) => (asPinyin[i] ? typed(one) : one.plain).includes(word))
+  return (one: Text) => {
+    for (let i = 0; i < words.length; i++)
+      if (!(asPinyin[i] ? typed(one) : one.plain).includes(words[i] as string)) return false
+    return true
+  }
 }
 
 /** The rows that the search finds, in their order. */
@@ -87,10 +91,11 @@ const STEP = 120
 export function startSongText() {
   let at = 0
   const step = () => {
+    const hit = finder(['aa'])
     for (const song of _plItems.slice(at, at + STEP)) {
       const { all, name } = songText(song)
-      typed(all)
-      typed(name)
+      hit(all)
+      hit(name)
     }
     at += STEP
     if (at < _plItems.length) soon()

@@ -198,7 +198,7 @@ function endPlayedOut(now: number) {
 }
 
 /** Shows the lyric that was locked last, where no segment has its own. */
-function _plMaybeApplyCurLrc(key: string) {
+export function _plMaybeApplyCurLrc(key: string) {
   const snapshot = _plCurLrcs.get(key)
   const now = songTime()
   if (!snapshot?.lrc || snapshot.locked !== true || manualNow()) return

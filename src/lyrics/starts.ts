@@ -6,6 +6,7 @@ import { startSourceControl } from './controls/source'
 import { startFly } from './fly'
 import { startGlyphs } from './glyphs'
 import { startLockMonitor } from './lock_monitor'
+import { startLockSync } from './lock_sync'
 import { startLocks } from './locks'
 import { startLyricState } from './lyric_state'
 import { startRecognise } from './recognise'
@@ -21,6 +22,7 @@ export const lyricsStarts = {
   startClips,
   startRecognise,
   startLockMonitor,
+  startLockSync,
   startGlyphs,
   startFly,
   startAllList,

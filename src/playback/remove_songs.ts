@@ -6,7 +6,7 @@ import { forgetMarks } from '../songs/favourites'
 import { _plKey } from '../songs/key'
 import { _plIdx, _plItems, currentItem, setItems, setSwitching } from '../songs/list'
 import { saveLibrary } from '../storage/library_record'
-import { noteRemoved, REMOVED } from '../storage/removed_notes'
+import { noteRemoved, REMOVED, removedSongs } from '../storage/removed_notes'
 import { deleteSongs } from '../storage/removed_songs'
 import { endDownload } from './download_cache'
 import { isPlaying } from './fades'
@@ -73,7 +73,7 @@ async function leave(goOn: boolean) {
 export function startRemoveSongs() {
   // This tab would write them into the library again.
   onStoredElsewhere([REMOVED], (value) => {
-    const removed = new Set<string>(JSON.parse(value || '[]'))
+    const removed = new Set<string>(value ? JSON.parse(value) : removedSongs())
     const here = _plItems.map(_plKey).filter((key) => removed.has(key))
     if (!here.length) return
     void takeOut(new Set(here), isPlaying())

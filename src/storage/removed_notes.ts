@@ -1,4 +1,5 @@
-import { storedJson, storeJson } from '../core/store'
+import { keep } from '../core/db/kept'
+import { storedJson } from '../core/store'
 
 // Songs that were removed from the list, until nothing of them is stored any more. Should the page close first, the
 // next start goes on. Other tabs read them too: they drop the songs.
@@ -7,7 +8,7 @@ export const REMOVED = 'zv_songs_removed'
 
 export const removedSongs = () => storedJson<string[]>(REMOVED, [], Array.isArray)
 export const noteRemoved = (keys: readonly string[]) =>
-  void storeJson(REMOVED, [...new Set([...removedSongs(), ...keys])])
+  keep(REMOVED, [...new Set([...removedSongs(), ...keys])])
 
 /** These are gone completely, or songs of the list again: nothing of them is to be deleted any more. */
 export function keepSongs(keys: readonly string[]) {
@@ -15,5 +16,5 @@ export function keepSongs(keys: readonly string[]) {
   if (!before.length) return
   const kept = new Set(keys)
   const rest = before.filter((key) => !kept.has(key))
-  if (rest.length < before.length) storeJson(REMOVED, rest)
+  if (rest.length < before.length) keep(REMOVED, rest)
 }

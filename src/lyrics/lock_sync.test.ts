@@ -1,0 +1,102 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { startElement } from '../audio/element'
+import { setSource } from '../audio/features'
+import { openDatabase } from '../core/db/db'
+import { _accSetToken } from '../core/server/account'
+import { startApiBase } from '../core/server/api_base'
+import { startStatus } from '../core/status/status'
+import { songStarted } from '../songs/events'
+import { setItems } from '../songs/list'
+import { asDoc } from './lock_store'
+import { startLockSync } from './lock_sync'
+import {
+  _plCurLrcs,
+  _plLocks,
+  _plLocksSave,
+  type CurLrcSnapshot,
+  forgetLyric,
+  type LockRecord,
+} from './locks'
+
+const locks = _plLocks as Map<string, LockRecord>
+const snapshots = _plCurLrcs as Map<string, CurLrcSnapshot>
+const SONG = 'song|1'
+const item = { name: 'song', size: 1 }
+const segment = (start: number) => ({
+  start,
+  end: start + 10,
+  title: '',
+  artist: '',
+  source: '',
+  lines: [],
+  alignOffsetSec: 0,
+})
+const lyric = (ts: number) => ({ lrc: '[00:01]a', title: 't', artist: '', source: '', ts, locked: true })
+
+let doc: unknown
+let sent: { segments: { start: number }[]; cur: unknown }[]
+
+beforeEach(async () => {
+  startStatus()
+  startElement()
+  await openDatabase()
+  startApiBase()
+  _accSetToken('token')
+  setItems([item], 0)
+  setSource('player')
+  locks.clear()
+  snapshots.clear()
+  sent = []
+  vi.stubGlobal('fetch', async (url: string, { method = 'GET', body }: RequestInit = {}) => {
+    if (method === 'POST' && url.includes('/api/locks')) sent.push(JSON.parse(String(body)))
+    return Response.json({ ok: true, data: url.includes('/api/locks') ? doc : undefined })
+  })
+  startLockSync()
+})
+afterEach(() => vi.unstubAllGlobals())
+
+test.each([
+  { why: 'newer', local: 5, remote: 6, start: 20 },
+  { why: 'of the same time, but different', local: 5, remote: 5, start: 20 },
+  { why: 'older: it gets the newer one', local: 7, remote: 6, start: 1, sends: true },
+])('a song begins, and the document of the store is $why', async ({ local, remote, start, sends }) => {
+  locks.set(SONG, { segments: [segment(1)], updatedAt: local })
+  doc = { segments: [segment(20)], cur: null, updatedAt: remote }
+  songStarted(item)
+  if (sends) await expect.poll(() => sent[0]?.segments[0]?.start, { timeout: 5000 }).toBe(1)
+  await expect.poll(() => locks.get(SONG)?.segments[0]?.start).toBe(start)
+  expect(locks.get(SONG)?.updatedAt).toBe(Math.max(local, remote))
+})
+
+test('a lyric of another device comes, but not where the user has unlocked the song since', async () => {
+  doc = { segments: [], cur: lyric(3), updatedAt: 3 }
+  songStarted(item)
+  await expect.poll(() => snapshots.get(SONG)?.ts).toBe(3)
+  snapshots.clear()
+  locks.set(SONG, { segments: [], updatedAt: 4 })
+  songStarted(item)
+  await new Promise((done) => setTimeout(done, 300))
+  expect(snapshots.size).toBe(0)
+})
+
+test('several changes are sent once; a lyric that was taken away goes from the store too', async () => {
+  locks.set(SONG, { segments: [segment(1)] })
+  for (let i = 0; i < 3; i++) _plLocksSave(SONG)
+  await expect.poll(() => sent.length, { timeout: 5000 }).toBe(1)
+  locks.clear()
+  doc = { segments: [segment(20)], cur: lyric(3), updatedAt: 9 }
+  forgetLyric(SONG)
+  await expect.poll(() => sent[1]).toMatchObject({ segments: [{ start: 20 }], cur: null })
+  expect(locks.size).toBe(0)
+})
+
+test('what is malformed in a document costs nothing else', () => {
+  const good = { ...segment(1), lines: [null, { time: 1, text: 'a' }] }
+  const segments = [null, { start: 5, end: 1, lines: [] }, { start: 1, end: 2 }, good]
+  expect(asDoc({ segments, cur: { lrc: 5 }, updatedAt: 'now' })).toEqual({
+    segments: [{ ...good, lines: [{ time: 1, text: 'a' }] }],
+    cur: null,
+    updatedAt: 0,
+  })
+  expect(asDoc([])).toBeNull()
+})

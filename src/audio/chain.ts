@@ -8,7 +8,7 @@ import { event } from '../core/events'
 
 export interface RealtimeChain {
   readonly ctx: AudioContext
-  /** One for each element, for life. */
+  /** The player's element; another one when the next song takes over. */
   readonly src: MediaElementAudioSourceNode
   /** Measured here, and tapped: after the equalisers, before night mode, loudness and volume. */
   readonly an: AnalyserNode
@@ -28,9 +28,9 @@ export const chainChanged = event('chainChanged')
 
 /** For `link` alone. */
 export function setChain(chain: RealtimeChain | null) {
-  if (chain === _rt) return
+  const tapped = _rt?.an
   _rt = chain
-  chainChanged()
+  if (chain?.an !== tapped) chainChanged()
 }
 
 /** Sound really flows through the chain. */

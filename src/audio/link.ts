@@ -3,7 +3,7 @@ import { _isAndroid } from '../core/platform/platform'
 import { elementReplaced } from '../songs/events'
 import { _rt, type RealtimeChain, setChain } from './chain'
 import { _plCloseAudioCtx, contextGone, ensureAudioCtx, newAnalyser, wakeAudioCtx } from './context'
-import { _plRebuildAudioEl, playerAudio } from './element'
+import { _plRebuildAudioEl, dropSpare, elementTookOver, layReady, playerAudio } from './element'
 import { _eqChain } from './eq'
 import { _applyVolume, _ensureMainGain, _rtTail } from './output'
 
@@ -77,10 +77,28 @@ function build(el: HTMLAudioElement): boolean {
   return true
 }
 
+/** One for each element, for life. */
+const sources = new WeakMap<HTMLAudioElement, MediaElementAudioSourceNode>()
+
+function sourceNode(ctx: AudioContext, el: HTMLAudioElement) {
+  let src = sources.get(el)
+  if (!src) {
+    src = ctx.createMediaElementSource(el)
+    sources.set(el, src)
+  }
+  return src
+}
+
+/** Lays the song ready that comes next: where the player's sound goes through the chain, its own does too. */
+export function layNext(address: string) {
+  const el = layReady(address)
+  if (el && _rt) sourceNode(_rt.ctx, el).connect(_rt.main)
+}
+
 function link(ctx: AudioContext, el: HTMLAudioElement) {
   if (!_specLinked) {
     try {
-      const src = ctx.createMediaElementSource(el)
+      const src = sourceNode(ctx, el)
       _specLinked = true
       _plRTAbort = ''
       return src
@@ -128,6 +146,7 @@ export function _plRebuildAnalyser(size: number, smooth: number) {
 /** The song plays natively from here on: nothing of the chain stays, nor of one that was to come. */
 export function dropChain() {
   stopWaiting()
+  dropSpare()
   _rt?.src.disconnect()
   _rt?.an.disconnect()
   setChain(null)
@@ -147,6 +166,12 @@ export function _plFreshAudioCtx(): AudioContext | null {
 }
 
 export function startLink() {
+  elementTookOver.on(() => {
+    if (!_rt) return
+    const src = sourceNode(_rt.ctx, playerAudio)
+    src.connect(_rt.main)
+    setChain({ ..._rt, src })
+  })
   elementReplaced.on(() => {
     _specLinked = false
     dropChain()

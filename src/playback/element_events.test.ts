@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { tone } from '../../test/tone'
 import { _plRebuildAudioEl, loadSource, onPlayer, playerAudio, startElement } from '../audio/element'
+import { _setVolume } from '../audio/output'
 import { startStatus } from '../core/status/status'
 import {
   _plAutoResume,
@@ -62,14 +63,16 @@ test('a fresh element goes on with song, place, volume and sound', async () => {
   _plPlay(0, { at: 2 })
   await sounds()
   const old = playerAudio
-  old.volume = 0.4
+  _setVolume(0.4, false)
   const pauses = vi.fn()
   onPlayer('pause', pauses)
   _plRebuildAudioEl()
   expect(document.getElementById('playerAudio')).toBe(playerAudio)
   expect(old.getAttribute('src')).toBeNull()
   await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(2.1)
-  expect([playerAudio.volume, playerAudio.paused, pauses.mock.calls.length]).toEqual([0.4, false, 0])
+  await expect.poll(() => playerAudio.volume).toBe(0.4)
+  expect([playerAudio.paused, pauses.mock.calls.length]).toEqual([false, 0])
+  _setVolume(1, false)
 })
 
 test('the end of a song leads to the next one, once', async () => {
@@ -78,6 +81,18 @@ test('the end of a song leads to the next one, once', async () => {
   await expect.poll(() => _plIdx).toBe(1)
   await sounds()
   expect(_plIdx).toBe(1)
+})
+
+test('the next song lies ready and takes over in another element, from its first note', async () => {
+  setItems([good('a', 4), good('b'), good('c')], 0)
+  _plPlay(0, { at: 1 })
+  await sounds()
+  const old = playerAudio
+  await expect.poll(() => _plIdx, { timeout: 9000 }).toBe(1)
+  expect([playerAudio === old, playerAudio.volume, playerAudio.id]).toEqual([false, 1, 'playerAudio'])
+  await sounds()
+  await expect.poll(() => old.ended).toBe(true)
+  expect([_plIdx, playerAudio.paused]).toEqual([1, false])
 })
 
 test('a song on repeat begins again', async () => {

@@ -2,6 +2,7 @@ import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { tone } from '../../test/tone'
 import { playerAudio, startElement } from '../audio/element'
 import { startStatus } from '../core/status/status'
+import { songStarted } from '../songs/events'
 import { _plToggleLike } from '../songs/favourites'
 import { _plKey } from '../songs/key'
 import { _plItems, currentKey, type PlaylistItem, setItems, setPlayMode } from '../songs/list'
@@ -86,15 +87,26 @@ test('no artist comes three times in a row while there is another one', () => {
   expect(_zvFmBatch(20)).toHaveLength(5)
 })
 
+/** The old song has faded out. */
+const started = () =>
+  new Promise<void>((done) => {
+    const stop = songStarted.on(() => {
+      stop()
+      done()
+    })
+  })
+
 test('songs follow without end; what the user leaves soon is remembered, what fails or ends is not', async () => {
   setItems(songs(60), 0)
   expect(_zvFmStart()).toBe(40)
   const [first, , third] = fmHook.state().keys as [string, string, string]
   await sounds()
   _plNext(true)
+  await started()
   expect([fmPlayed, Object.keys(fmHook.skips())]).toEqual([1, [first]])
   await sounds()
   _plNext() // by itself
+  await started()
   expect([fmPlayed, currentKey(), Object.keys(fmHook.skips())]).toEqual([2, third, [first]])
   _plNext(true) // it never sounded
   expect(Object.keys(fmHook.skips())).toEqual([first])
@@ -114,10 +126,10 @@ test.each<[string, () => void]>([
     'a song outside',
     () => _plPlay(_plItems.findIndex((item) => !fmHook.state().keys.includes(_plKey(item)))),
   ],
-])('%s ends it', (_, leave) => {
+])('%s ends it', async (_, leave) => {
   setItems(songs(60), 0)
   _zvFmStart()
   expect(fmActive()).toBe(true)
   leave()
-  expect(fmActive()).toBe(false)
+  await expect.poll(fmActive).toBe(false)
 })

@@ -92,7 +92,7 @@ test('a pause fades out; neither a seek nor the next song undoes it, ▶ does', 
   expect([el.paused, el.volume < 0.5]).toEqual([false, true])
   const paused = next('pause')
   vi.advanceTimersByTime(50)
-  expect([el.paused, el.volume, now()]).toEqual([true, 1, 'A'])
+  expect([el.paused, el.volume, now()]).toEqual([true, 0, 'A'])
   await paused
 
   const resumed = next('playing')

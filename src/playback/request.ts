@@ -15,6 +15,8 @@ export interface PlayOptions {
 export interface PlayRequest extends PlayOptions {
   /** Comes from a fade or mix that goes on: no second fade. */
   pass?: boolean
+  /** The user has paused while the old song faded out: this one only takes its place. */
+  paused?: boolean
   /** What follows once the song's source is in the player. */
   sounds?: () => void
   /** Counts of the user's wishes, and of all, when this one came. */

@@ -33,6 +33,8 @@ export const _TV_MODE = record.name === 'tv' && !record.isCar
 /** Televisions and cars: the direction keys move the focus, and nobody can tap the picture. */
 export const hasRemote = record.name === 'tv'
 export const inDesktopShell = inPage && !!window.ZV_PC
+/** Browsers and shells on computers: a hidden page plays on there as if it were seen. */
+export const isComputer = inPage && record.name === 'pc' && !record.isAndroid
 export const inPhoneApp = /ZelvoriDJ/i.test(nav.userAgent)
 /** The phone, car and television apps, which carry their own copy of the page. */
 export const inAppShell = /ZelvoriDJ|ZelvoriCar|ZelvoriTV/i.test(nav.userAgent)

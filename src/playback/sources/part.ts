@@ -115,7 +115,7 @@ export function _plDlShouldYield(): boolean {
 }
 
 /** The player holds the song to its end: it needs the network no more. */
-function hasTheRest({ buffered, currentTime, duration }: HTMLMediaElement) {
+export function hasTheRest({ buffered, currentTime, duration }: HTMLMediaElement) {
   for (let i = 0; i < buffered.length; i++)
     if (buffered.start(i) <= currentTime && buffered.end(i) >= duration - 0.5) return true
   return false

@@ -3,6 +3,7 @@ import type { DiagnosticsUpload, HeartbeatBody, HeartbeatReply } from './client'
 import type { HealthReply } from './health'
 import type { OnlineConfigReply, OnlineListReply, SpectrumMeta, UploadReply } from './library'
 import type { CloudConfigReply, CloudWriteReply, LockDelete, LockReply, LockUpload } from './locks'
+import type { MarketListReply, MarketModReply } from './market'
 import type { RecognizeReply, RecognizeRequest, SearchRequest } from './recognition'
 import type { CloudState, StateReply } from './state'
 
@@ -37,6 +38,9 @@ export interface Requests {
   'GET /api/online/list': { reply: OnlineListReply }
   'GET /api/online/spectrum': { reply: SpectrumMeta }
   'POST /api/online/upload': { body: Blob; reply: UploadReply }
+
+  'GET /api/skins/list': { reply: MarketListReply }
+  'GET /api/skins/mod': { reply: MarketModReply }
 
   'POST /api/recognize': { body: RecognizeRequest; reply: RecognizeReply }
   'POST /api/search': { body: SearchRequest; reply: RecognizeReply }

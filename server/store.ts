@@ -36,6 +36,11 @@ const tables = `
   -- The latest errors, run log and diagnostics of each page.
   create table if not exists reports (
     cid text not null, kind text not null, at integer not null, doc text not null, primary key (cid, kind)) without rowid;
+  -- "status": pending, approved or rejected; "note" tells its author why.
+  create table if not exists market (
+    id text primary key, kind text not null, name text not null, author text not null, size integer not null,
+    at integer not null, status text not null, note text not null default '', doc text not null);
+  create index if not exists market_order on market (kind, status, at);
 `
 
 function open(dir: string) {

@@ -25,3 +25,11 @@ export function setSlider(slider: HTMLInputElement, value: number) {
   const [low, high] = [Number(slider.min), Number(slider.max)]
   slider.style.setProperty('--p', String(((value - low) / (high - low)) * 100))
 }
+
+/** Unfolds or folds what belongs to the control right before it, which shows that by its arrow. */
+export function _tnSet(box: HTMLElement | null, open: boolean) {
+  if (!box) return
+  box.hidden = !open
+  box.previousElementSibling?.classList.toggle('open', open)
+  box.previousElementSibling?.setAttribute('aria-expanded', String(open))
+}

@@ -39,3 +39,16 @@ export function _plBytes(n: number) {
   if (n >= 1024 ** 2) return `${(n / 1024 ** 2).toFixed(1)}M`
   return n >= 1024 ? `${Math.round(n / 1024)}K` : `${n}B`
 }
+
+/** The size of a document: 900 B, 38.9 KB, 1.42 MB. */
+export function _skFmtSize(bytes: unknown) {
+  const n = Number(bytes) || 0
+  if (n < 1024) return `${n} B`
+  return n < 1024 ** 2 ? `${(n / 1024).toFixed(1)} KB` : `${(n / 1024 ** 2).toFixed(2)} MB`
+}
+
+/** Why a request failed, for the user. Browsers have words of their own for a dead line. */
+export function _skErrText(error: unknown) {
+  const text = String((error as Error | null)?.message || error || '未知错误')
+  return /failed to fetch|load failed|network/i.test(text) ? '网络不通，检查网络后点「刷新」重试' : text
+}

@@ -15,6 +15,7 @@ import { _specCfg } from '../spectrum/config'
 import { _camBeatUpdate, _camZ } from './beat_camera'
 import { _pfN, beginFrame, ctx, DPR, drawOn, dt, endFrame, H, plain, startFrame, t, W } from './frame'
 import { _fxWillDraw } from './gl_wave/gl_wave'
+import { milkActive } from './milk/visual'
 import { _lyricsArePlaying, followLyricTitle } from './now_playing'
 import { _panelAnimUntil } from './panel_anim'
 import { _glowAccum } from './shapes/glow'
@@ -109,7 +110,7 @@ function drawFrame() {
   updateRecogUI()
   update(dt)
   _camBeatUpdate(dt)
-  drawSky()
+  if (!foreground || !milkActive()) drawSky() // the visual covers it
   if (foreground) drawOn(foreground.ctx, drawForeground)
   else drawScene()
 }

@@ -1,7 +1,9 @@
 import { startLoop } from './loop'
+import { startMilk } from './milk/milk'
 import { startStars } from './stars'
 
 export const renderStarts = {
   startStars,
   startLoop,
+  startMilk,
 }

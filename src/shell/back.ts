@@ -126,7 +126,7 @@ function springBack(el: HTMLElement) {
 
 /** A swipe the other way, anywhere on the picture, opens the settings. */
 let openFrom: { x: number; y: number } | null = null
-const TAKEN = '#miniBar, #playerBtn, #mbProgress, #xfadeHud, #milkFxPanel, input[type=range], [role=slider]'
+const TAKEN = '#miniBar, #playerBtn, #mbProgress, #xfadeHud, input[type=range], [role=slider]'
 
 function _swipeOpenStart(e: TouchEvent) {
   const [touch, second] = e.touches

@@ -11,6 +11,7 @@ import { startEqShare } from './eq/share'
 import { startFullscreen } from './fullscreen'
 import { startImmersive } from './immersive'
 import { startKeys } from './keys'
+import { startMilkPanels } from './milk/milk'
 import { startRemoteFocus } from './remote_focus'
 import { startLyricRows } from './settings/lyric_rows'
 import { startMixRows } from './settings/mix_rows'
@@ -39,6 +40,7 @@ export const shellStarts = {
   startEqPanel,
   startPeqPanel,
   startEqShare,
+  startMilkPanels,
   startAbout,
   startAccountPanel,
   startFullscreen,

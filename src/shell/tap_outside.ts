@@ -8,7 +8,7 @@ const CONTROLS = [
   '#miniBar',
   '#mbProgress',
   '#lockOverlay',
-  '#milkFxPanel',
+  '#milkLikeBar',
   '#xfPopG',
   '#xfPopS',
   '#xfadeHud',

@@ -64,11 +64,11 @@ export function _plSpectrumOn() {
   setStatus(`⚡ Qiravo音浪已开启（${how}）`)
 }
 
-/** `quiet` when another visual takes over: not the user's choice, and without a message. */
+/** `quiet` when another visual takes over: not the user's choice, without a message, and the song sounds on as it does. */
 export function _plSpectrumOff(quiet = false) {
   if (!quiet) setAutoSpecClosed(true)
   switchOff()
-  const native = !fromMic() && _specLinked
+  const native = !quiet && !fromMic() && _specLinked
   if (native) _plRebuildAudioEl()
   if (!quiet) {
     const rest = native

@@ -1,0 +1,243 @@
+import { event } from '../../core/events'
+import { onStoredElsewhere, store, storedFlag, storedJson, storeFlag, storeJson } from '../../core/store'
+import { isRecord } from '../../core/text'
+import type { MilkPreset } from './package'
+
+// Which presets there are, and what the user thinks of them. A preset's own name is its key everywhere; the screen
+// shows `milkCN` of it.
+//
+//   the pack ──┐
+//   downloads ─┴► names ──scope──► milkNamesOf ──less the disliked──► milkPool ──► random, rotation, list
+
+/** Where presets are taken from. `p` names the pack of a scope "pack". */
+export interface MilkScope {
+  k: 'all' | 'official' | 'other' | 'pack'
+  p: string
+}
+
+const FAVS = 'zv_milk_fav'
+const DISLIKES = 'zv_milk_dislike'
+const ROT_FAV = 'zv_milk_rotfav'
+const CUSTOM = 'zv_milk_custom'
+const PACKS = 'zv_milk_packs'
+const SCOPE = 'zv_milk_scope'
+
+/** Every preset by its name, once the pack has been loaded. */
+export const presets = new Map<string, MilkPreset>()
+export let milkScope: MilkScope = { k: 'all', p: '' }
+/** The rotation keeps to the liked ones. */
+export let rotFav = false
+export const favs = new Set<string>()
+export const dislikes = new Set<string>()
+
+/** Likes, dislikes, scope or the presets themselves are others. */
+export const milkListChanged = event('milkListChanged')
+
+/** What was downloaded. Maps, since a name from outside may be "__proto__". */
+const custom = new Map<string, MilkPreset>()
+const packs = new Map<string, string[]>()
+/** Downloads that found no room in the storage: they are there until the page is left. */
+const unsaved = new Set<string>()
+
+const isList = Array.isArray
+const texts = (list: unknown[]) => list.filter((one): one is string => typeof one === 'string')
+
+function refill(set: Set<string>, key: string) {
+  set.clear()
+  for (const name of texts(storedJson<unknown[]>(key, [], isList))) set.add(name)
+}
+
+/** Downloads are only ever added, so what another tab has stored joins what is known here. */
+function readDownloads() {
+  for (const [name, preset] of Object.entries(storedJson<Record<string, unknown>>(CUSTOM, {}, isRecord)))
+    if (isRecord(preset)) custom.set(name, preset)
+  for (const [pack, names] of Object.entries(storedJson<Record<string, unknown>>(PACKS, {}, isRecord)))
+    if (isList(names)) packs.set(pack, texts(names))
+}
+
+export function readMilkLibrary() {
+  const readMarks = () => {
+    refill(favs, FAVS)
+    refill(dislikes, DISLIKES)
+    milkListChanged()
+  }
+  readMarks()
+  readDownloads()
+  onStoredElsewhere([FAVS, DISLIKES], readMarks)
+  onStoredElsewhere([CUSTOM, PACKS], readDownloads)
+  rotFav = storedFlag(ROT_FAV)
+  const { k, p } = storedJson<Partial<MilkScope>>(SCOPE, {}, isRecord)
+  if (k === 'all' || k === 'official' || k === 'other' || k === 'pack')
+    milkScope = { k, p: k === 'pack' ? String(p ?? '') : '' }
+}
+
+/** The pack's presets, and over them the downloaded ones. */
+export function milkMerge(pack: Record<string, MilkPreset>) {
+  presets.clear()
+  for (const [name, preset] of [...Object.entries(pack), ...custom]) presets.set(name, preset)
+}
+
+export const milkPacks = (): ReadonlyMap<string, string[]> => packs
+
+/** The presets of a scope, the disliked ones too, in the order of the table. */
+export function milkNamesOf(k: MilkScope['k'], p = '') {
+  const names = [...presets.keys()]
+  if (k === 'official') return names.filter((name) => !custom.has(name))
+  if (k === 'pack') {
+    const own = new Set(packs.get(p))
+    return names.filter((name) => own.has(name))
+  }
+  if (k !== 'other') return names
+  const packed = new Set([...packs.values()].flat())
+  return names.filter((name) => custom.has(name) && !packed.has(name))
+}
+
+export const milkPool = () => milkNamesOf(milkScope.k, milkScope.p).filter((name) => !dislikes.has(name))
+
+export function milkScopeLabel({ k, p } = milkScope) {
+  if (k === 'official') return '官方预设'
+  if (k === 'other') return '其他已下载'
+  return k === 'pack' ? p || '下载包' : '全部'
+}
+
+/** Takes another scope, if there is anything in it. */
+export function chooseScope(scope: MilkScope) {
+  const before = milkScope
+  milkScope = scope
+  const some = milkPool().length > 0
+  if (some) storeJson(SCOPE, scope)
+  else milkScope = before
+  milkListChanged()
+  return some
+}
+
+export function setRotFav(on: boolean) {
+  rotFav = on
+  storeFlag(ROT_FAV, on)
+}
+
+/** Liked, disliked, or neither: a preset is never both. */
+export function markPreset(name: string, mark: 'like' | 'dislike' | null) {
+  favs.delete(name)
+  dislikes.delete(name)
+  if (mark) (mark === 'like' ? favs : dislikes).add(name)
+  storeJson(FAVS, [...favs])
+  storeJson(DISLIKES, [...dislikes])
+  milkListChanged()
+}
+
+// Downloads
+
+const MOST = 24
+const PACK_MOST = 40
+const MINE = ' · 我的'
+
+const clean = (text: unknown, most: number, fallback: string) =>
+  String(text ?? '')
+    .replace(/[<>\r\n\t]/g, '')
+    .trim()
+    .slice(0, most) || fallback
+
+/** Presets in the older form carry their formulas as script, which is never run. */
+export const isPlayable = (preset: unknown): preset is MilkPreset =>
+  isRecord(preset) && 'init_eqs_eel' in preset
+
+/** The name under which a download is stored. The pack's own presets keep theirs; a second download of the same preset
+ *  replaces the first, but those of one download, `given`, never replace each other. */
+function storedName(wish: unknown, given: Set<string>) {
+  const short = clean(wish, MOST, '自定义奶滴')
+  const isOwn = (name: string) => presets.has(name) && !custom.has(name)
+  const mine = isOwn(short) ? MINE : ''
+  for (let n = 1; ; n++) {
+    const end = n > 1 ? `${mine} ${n}` : mine
+    const name = short.slice(0, MOST - end.length) + end
+    if (given.has(name) || isOwn(name)) continue
+    given.add(name)
+    return name
+  }
+}
+
+export interface Installed {
+  /** The first preset's stored name, and all of them. */
+  name: string
+  names: string[]
+  /** The pack's stored name; none for a single preset. */
+  pack?: string
+  /** False when the storage is full: they are gone when the page is left. */
+  saved: boolean
+}
+
+/** Stores what the market's document holds. Throws when that is nothing to see. */
+export function storeDownload(doc: unknown, label: unknown): Installed {
+  const outer = isRecord(doc) ? doc : {}
+  const config = isRecord(outer.config) ? outer.config : {}
+  const given = new Set<string>()
+  const add = (wish: unknown, preset: MilkPreset) => {
+    const name = storedName(wish, given)
+    custom.set(name, preset)
+    presets.set(name, preset)
+  }
+  if (isRecord(config.presets)) {
+    for (const [key, preset] of Object.entries(config.presets)) if (isPlayable(preset)) add(key, preset)
+    if (!given.size) throw new Error('合集里没有可用的预设')
+    const names = [...given]
+    const pack = clean(label, PACK_MOST, '下载包')
+    packs.set(pack, [...new Set([...(packs.get(pack) ?? []), ...names])])
+    return { name: names[0] as string, names, pack, saved: saveDownloads(names) }
+  }
+  const preset = config.preset ?? outer.preset
+  if (!isRecord(preset)) throw new Error('不是奶滴视觉 Mod（缺少 config.preset）')
+  if (!isPlayable(preset)) throw new Error('这个预设是旧格式，无法播放')
+  add(outer.name || label, preset)
+  const names = [...given]
+  return { name: names[0] as string, names, saved: saveDownloads(names) }
+}
+
+/** What finds no room stays in this page, and does not keep later ones from being stored. */
+function saveDownloads(names: string[]) {
+  for (const name of names) unsaved.delete(name)
+  const kept = () => Object.fromEntries([...custom].filter(([name]) => !unsaved.has(name)))
+  const keptPacks = () =>
+    Object.fromEntries([...packs].map(([pack, list]) => [pack, list.filter((name) => !unsaved.has(name))]))
+  if (storeJson(CUSTOM, kept()) && storeJson(PACKS, keptPacks())) return true
+  for (const name of names) unsaved.add(name)
+  storeJson(CUSTOM, kept())
+  return false
+}
+
+// A preset from outside may hold the page for ever. Its name is noted before it is loaded, and crossed out once it has
+// run for a while: one that still stands there at the next start brought the page down, and is disliked.
+
+const TRIAL = 'zv_milk_trial'
+const TRIAL_FRAMES = 30
+const SLOW_MS = 1000
+let trial: { name: string; frames: number; slow: boolean } | null = null
+
+export function judgeLastTrial() {
+  const [name] = texts([storedJson<unknown>(TRIAL, null)])
+  if (name) markPreset(name, 'dislike')
+  store(TRIAL, null)
+}
+
+export function beginTrial(name: string) {
+  endTrial()
+  if (!custom.has(name)) return
+  trial = { name, frames: 0, slow: false }
+  storeJson(TRIAL, name)
+}
+
+/** The preset has held the page for that long: while it was loaded, or in a frame. */
+export function trialStep(ms: number, inFrame: boolean) {
+  if (!trial) return
+  trial.slow ||= ms >= SLOW_MS
+  if (inFrame && ++trial.frames >= TRIAL_FRAMES) passTrial()
+}
+function passTrial() {
+  trial = null
+  store(TRIAL, null)
+}
+
+/** The page is hidden or left, or another preset comes. */
+export function endTrial() {
+  if (trial && !trial.slow) passTrial()
+}

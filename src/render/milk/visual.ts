@@ -1,0 +1,321 @@
+import { _rt, chainChanged } from '../../audio/chain'
+import { analyser, audioCtx, ctxResumed, ensureAudioCtx } from '../../audio/context'
+import { features } from '../../audio/features'
+import { _plEnsureRealtime, _plFreshAudioCtx } from '../../audio/link'
+import { _applyVolume } from '../../audio/output'
+import { event, fault } from '../../core/events'
+import { foreground, H, laidOut, stars, W } from '../../core/layout/layout'
+import { pageHidden, pageLeft, pageShown } from '../../core/page_life'
+import { storedJson, storeJson } from '../../core/store'
+import { clamp, isRecord } from '../../core/text'
+import { beginTrial, endTrial, isPlayable, presets, trialStep } from './library'
+import { ensureLibs, type Renderer, type Visualizer } from './package'
+
+// The canvas of the visual, the renderer that draws on it, and the sound that it hears.
+//
+//   player's chain ─┐
+//   microphone ─────┴► tap ► renderer ► milkCanvas, between the stars, which it covers, and the lyrics
+//
+// The renderer belongs to one audio context and one graphics context. Phones take away both when the page is hidden:
+// it is then made anew, with the same preset.
+
+/** What exists only while the visual is on. */
+interface Visual {
+  canvas: HTMLCanvasElement
+  make: Renderer['createVisualizer']
+  images: object
+  renderer: Visualizer
+  ctx: AudioContext
+  tap: AnalyserNode | null
+  /** The preset that the renderer draws; the next one may still be loading. */
+  runs: string
+  drawn: number
+  /** Frames in a row that failed. */
+  failed: number
+  end(): void
+}
+let visual: Visual | null = null
+
+export const milkActive = () => !!visual
+export const milkCanvas = () => visual?.canvas ?? null
+
+/** The renderer went back to this preset, since the one that was chosen could not be loaded; "" for none. */
+export const milkFellBack = event<string>('milkFellBack')
+/** The preset draws nothing: another one should follow. */
+export const milkStuck = event('milkStuck')
+
+const FRAME_MS = 16
+const CHECK_MS = 3000
+const FAILED_MOST = 30
+const DPR_MOST = 1.5
+
+/** Puts the canvas into the page and draws on it, until `stopVisual`. */
+export async function startVisual() {
+  const { renderer: factory, pack } = await ensureLibs()
+  const ctx = await openTap()
+  const canvas = document.createElement('canvas')
+  canvas.id = 'milkCanvas'
+  canvas.className = 'scene'
+  fit(canvas)
+  const make: Visual['make'] = (...args) => factory.createVisualizer(...args)
+  const renderer = create(make, canvas, ctx, pack.images)
+  if (foreground) foreground.canvas.before(canvas)
+  else document.body.append(canvas)
+  // Hidden in any other way it would no longer take the pointer, which drags through the lyrics.
+  stars.canvas.style.opacity = '0'
+
+  const timer = setInterval(checkTap, CHECK_MS)
+  const offs = [
+    chainChanged.on(connectTap),
+    pageShown.on(checkTap),
+    pageHidden.on(endTrial),
+    pageLeft.on(endTrial),
+    laidOut.on(follow),
+  ]
+  visual = {
+    canvas,
+    make,
+    images: pack.images,
+    renderer,
+    ctx,
+    tap: null,
+    runs: '',
+    drawn: 0,
+    failed: 0,
+    end() {
+      clearInterval(timer)
+      cancelAnimationFrame(frame)
+      for (const off of offs) off()
+    },
+  }
+  connectTap()
+  let frame = requestAnimationFrame(function draw(now) {
+    frame = requestAnimationFrame(draw)
+    if (!visual || now - visual.drawn < FRAME_MS) return
+    visual.drawn = now
+    milkRender()
+  })
+  return pack.getPresets()
+}
+
+export function stopVisual() {
+  const was = visual
+  visual = null
+  wanted = null
+  endTrial()
+  stars.canvas.style.opacity = ''
+  if (!was) return
+  was.end()
+  release(was)
+  was.canvas.remove()
+}
+
+function create(make: Visual['make'], canvas: HTMLCanvasElement, ctx: AudioContext, images: object) {
+  let renderer: Visualizer
+  try {
+    renderer = make(ctx, canvas, {
+      width: canvas.width,
+      height: canvas.height,
+      // The canvas is measured in device pixels already.
+      pixelRatio: 1,
+      textureRatio: 1,
+      meshWidth: 48,
+      meshHeight: 36,
+      outputFXAA: true,
+      // Else the text in presets runs as script.
+      onlyUseWASM: true,
+    })
+  } catch (error) {
+    throw document.createElement('canvas').getContext('webgl2') ? error : new Error('当前浏览器不支持 WebGL')
+  }
+  renderer.loadExtraImages(images)
+  scaleLevels(renderer)
+  return renderer
+}
+
+function release({ renderer, tap }: Visual) {
+  quietly(() => tap && renderer.disconnectAudio(tap))
+  quietly(() => renderer.loseGLContext())
+}
+function quietly(run: () => void) {
+  try {
+    run()
+  } catch {}
+}
+
+/** The sound's context or the graphics' is another one now. */
+function renew(ctx: AudioContext) {
+  if (!visual) return
+  release(visual)
+  const { make, canvas, images, runs } = visual
+  try {
+    visual.renderer = create(make, canvas, ctx, images)
+  } catch (error) {
+    return fault('milk', error) // the next check tries again
+  }
+  visual.ctx = ctx
+  visual.tap = null
+  visual.runs = ''
+  connectTap()
+  if (!wanted) wanted = { name: runs || loading, blend: 0 }
+  void loadWanted()
+}
+
+// Size
+
+function fit(canvas: HTMLCanvasElement) {
+  const scale = Math.min(devicePixelRatio || 1, DPR_MOST)
+  const [width, height] = [W, H].map((size) => Math.max(2, Math.round(size * scale))) as [number, number]
+  canvas.style.width = `${W}px`
+  canvas.style.height = `${H}px`
+  if (canvas.width === width && canvas.height === height) return false
+  Object.assign(canvas, { width, height })
+  return true
+}
+
+function follow() {
+  if (!visual || !fit(visual.canvas)) return
+  const { renderer, canvas } = visual
+  quietly(() => {
+    renderer.setRendererSize(canvas.width, canvas.height)
+    canvas.getContext('2d')?.drawImage(renderer.internalCanvas, 0, 0) // else it is black until the next frame
+  })
+}
+
+// Sound
+
+/** Takes the player's sound into the audio graph, where it can be heard. */
+async function openTap() {
+  await ctxResumed()
+  if (features.source === 'player' && !_plEnsureRealtime() && _plFreshAudioCtx()) {
+    await ctxResumed()
+    _plEnsureRealtime()
+  }
+  _applyVolume()
+  return ensureAudioCtx()
+}
+
+/** The chain and the context come and go; a hidden page is left alone. */
+async function checkTap() {
+  if (!visual || document.hidden) return
+  await ctxResumed()
+  if (features.source === 'player') _plEnsureRealtime()
+  if (visual && (visual.renderer.gl.isContextLost() || (audioCtx && audioCtx !== visual.ctx)))
+    renew(ensureAudioCtx())
+  connectTap()
+}
+
+function connectTap() {
+  if (!visual) return
+  const { renderer, tap } = visual
+  const next = (features.source === 'player' && _rt?.an) || analyser
+  if (next === tap || next?.context !== visual.ctx) return
+  quietly(() => tap && renderer.disconnectAudio(tap))
+  visual.tap = next
+  quietly(() => next && renderer.connectAudio(next))
+}
+
+// Frames
+
+/** Draws one frame and moves the animation on. */
+export function milkRender() {
+  if (!visual) return
+  const { renderer } = visual
+  if (renderer.gl.isContextLost()) return renew(visual.ctx)
+  const from = performance.now()
+  try {
+    renderer.render()
+    visual.failed = 0
+  } catch {
+    visual.failed++
+  }
+  trialStep(performance.now() - from, true)
+  const clock = renderer.renderer
+  if (clock.fps > 0 && clock.fps < Infinity) clock.time += (milkFx.speed - 1) / clock.fps
+  if (visual.failed < FAILED_MOST) return
+  visual.failed = 0
+  milkStuck()
+}
+
+// Presets
+
+/** Loading takes a while, and the renderer shows whichever is ready last: so one is loaded at a time, and of those that
+ *  are wanted meanwhile the last. */
+let wanted: { name: string; blend: number } | null = null
+let loading = ''
+let work: Promise<void> | null = null
+
+/** Has the renderer change to a preset, over that many seconds. False when it cannot be. */
+export function showPreset(name: string, blend: number) {
+  if (!visual || !isPlayable(presets.get(name))) return false
+  wanted = { name, blend }
+  void loadWanted()
+  return true
+}
+
+/** Resolves when the renderer has what it was asked for. */
+export function loadWanted(): Promise<void> {
+  work ??= loadAll().finally(() => {
+    work = null
+  })
+  return work
+}
+
+async function loadAll() {
+  while (wanted && visual) {
+    const { name, blend } = wanted
+    const { renderer } = visual
+    const preset = presets.get(name)
+    wanted = null
+    loading = name
+    if (!preset) continue
+    beginTrial(name)
+    const from = performance.now()
+    try {
+      await renderer.loadPreset(preset, blend)
+      if (visual?.renderer === renderer) visual.runs = name
+    } catch {
+      if (!wanted && visual) milkFellBack(visual.runs)
+    }
+    trialStep(performance.now() - from, false)
+  }
+}
+
+// What the user can set, for every preset
+
+const FX = 'zv_milk_fx'
+const RANGES = { speed: [0.5, 2.5], scale: [0.4, 2.5] } as const
+/** How fast the animation moves, and how strongly it follows the music. */
+export const milkFx = { speed: 1, scale: 1 }
+export const milkFxChanged = event('milkFxChanged')
+
+function takeFx(wish: Record<string, unknown>) {
+  for (const key of ['speed', 'scale'] as const) {
+    const value = wish[key] === null || wish[key] === '' ? Number.NaN : Number(wish[key])
+    const [low, high] = RANGES[key]
+    if (Number.isFinite(value)) milkFx[key] = clamp(value, low, high)
+  }
+}
+export const readMilkFx = () => takeFx(storedJson<Record<string, unknown>>(FX, {}, isRecord))
+export function setMilkFx(wish: { speed?: unknown; scale?: unknown }) {
+  takeFx(wish)
+  storeJson(FX, milkFx)
+  milkFxChanged()
+}
+
+/** The package has no setting for that: its levels are scaled each time it has measured them. */
+function scaleLevels({ renderer: { audioLevels } }: Visualizer) {
+  const measure = audioLevels.updateAudioLevels
+  audioLevels.updateAudioLevels = (...args) => {
+    measure.apply(audioLevels, args)
+    if (milkFx.scale === 1) return
+    for (const levels of [audioLevels.val, audioLevels.att])
+      for (let i = 0; i < levels.length; i++) levels[i] = (levels[i] as number) * milkFx.scale
+  }
+}
+
+/** The animation's clock, s, and its frames in a second. */
+export const milkClock = () => ({
+  time: visual?.renderer.renderer.time ?? 0,
+  fps: visual?.renderer.renderer.fps ?? 0,
+})

@@ -1,0 +1,170 @@
+import type { MarketItem } from '../../../protocol/market'
+import { setText } from '../../core/controls'
+import { addLayer, layerOpened } from '../../core/layers'
+import { copyOf, part } from '../../core/markup'
+import { _accApi, _accLoggedIn } from '../../core/server/account'
+import { ask } from '../../core/server/ask'
+import { setStatus } from '../../core/status/status'
+import { _skErrText, _skFmtSize } from '../../core/text'
+import { dislikes, milkListChanged, milkScope } from '../../render/milk/library'
+import { installMilkMod, restoreMilk } from '../../render/milk/milk'
+import { milkCN } from '../../render/milk/names'
+import { closePanel } from './browser'
+
+// The market over the preset browser: what others have made, and what the user has banished.
+
+const GET = '⬇ 下载并使用'
+/** A pack may be large, and the line slow. */
+const DOWNLOAD_MS = 120_000
+const FULL = '（本机存储不足，重启后会消失）'
+
+let mktTab: 'pub' | 'dis' = 'pub'
+/** The last list received; null while there is none. */
+let mktPubAll: MarketItem[] | null = null
+/** Each list asked for has a number: only the newest one's answer counts. */
+let asked = 0
+let opener: HTMLElement | null = null
+
+const box = () => part('#milkMktBox')
+const list = () => part('#mmList')
+const search = () => part<HTMLInputElement>('#mmSearch')
+const say = (text: string) => list().replaceChildren(text)
+
+export function openMilkMkt() {
+  if (!box().hidden) return
+  opener = document.activeElement as HTMLElement | null
+  box().hidden = false
+  box().classList.add('show')
+  part('#milkPanel').classList.add('covered')
+  box().focus({ preventScroll: true }) // also puts the search's keyboard away
+  void refreshMilkMkt()
+  layerOpened('milkMktBox')
+}
+
+export function closeMilkMkt() {
+  if (box().hidden) return
+  box().hidden = true
+  box().classList.remove('show')
+  part('#milkPanel').classList.remove('covered')
+  opener?.focus({ preventScroll: true })
+  layerOpened('milkMktBox')
+}
+
+function setMktTab(tab: typeof mktTab) {
+  mktTab = tab
+  part('#mmTabPub').classList.toggle('on', tab === 'pub')
+  part('#mmTabDis').classList.toggle('on', tab === 'dis')
+  void refreshMilkMkt()
+}
+
+async function refreshMilkMkt() {
+  const mine = ++asked
+  const isPub = mktTab === 'pub'
+  setText(part('#mmDisN'), String(dislikes.size))
+  part('#mmTools').classList.toggle('show', isPub)
+  part('#mmPubTip').hidden = !isPub
+  if (!isPub) return renderDislikes()
+  mktPubAll = null
+  setText(part('#mmCount'), '')
+  if (!_accLoggedIn())
+    return say('登录后可见公开的奶滴视觉并可下载（去「设置 → 账号」登录）；上传在「皮肤市场 → 奶滴视觉」里。')
+  say('加载中…')
+  try {
+    const { value } = await ask(_accApi, 'GET /api/skins/list', { query: { kind: 'milk' } })
+    if (mine !== asked) return
+    if (!value?.ok) throw new Error(value?.error || '服务器没有返回列表')
+    mktPubAll = value.data ?? []
+    renderMktPub()
+  } catch (error) {
+    if (mine === asked) say(`⚠ 读取奶滴视觉列表失败：${_skErrText(error)}`)
+  }
+}
+
+function renderMktPub() {
+  const all = mktPubAll ?? []
+  const typed = search().value.trim()
+  const q = typed.toLowerCase()
+  const hits = all.filter(({ name, author }) => `${name ?? ''}\n${author ?? ''}`.toLowerCase().includes(q))
+  setText(part('#mmCount'), q ? `${hits.length} / ${all.length}` : `${all.length} 款`)
+  if (hits.length) return list().replaceChildren(...hits.map(mktRow))
+  say(
+    q
+      ? `没有匹配「${typed}」的预设，换个词试试。`
+      : '还没有公开的奶滴视觉。可以在「皮肤市场 → 奶滴视觉」上传一个，审核通过后大家就能下载。',
+  )
+}
+
+/** A hue for each name, always the same. */
+const hueOf = (name: string) => [...name].reduce((sum, char) => (sum * 31 + char.charCodeAt(0)) % 360, 7)
+
+function mktRow(item: MarketItem) {
+  const row = copyOf('marketRows', '.mkt-row')
+  const [author, rest] = row.querySelectorAll('.mkt-meta > span')
+  const button = part<HTMLButtonElement>('.btn', row)
+  const name = item.name || '(无名)'
+  part('.mkt-art', row).style.setProperty('--h', String(hueOf(name)))
+  setText(part('.mkt-name', row), name)
+  setText(author ?? null, `作者 ${item.author || '匿名'} ·\u00a0`)
+  setText(rest ?? null, _skFmtSize(item.size) + (item.ts ? ` · ${item.ts}` : ''))
+  setText(button, GET)
+  button.onclick = () => installMilkFromMkt(item, button)
+  return row
+}
+
+function renderDislikes() {
+  setText(part('#mmDisN'), String(dislikes.size))
+  if (!dislikes.size) return say('还没有不喜欢的视觉动画。播放时点左上角「💔」即可加入这里。')
+  const rows = [...dislikes].map((name) => {
+    const row = copyOf('marketRows', '.mkt-row-plain')
+    const cn = milkCN(name)
+    const button = part('.btn', row)
+    setText(part('.mkt-name', row), cn)
+    setText(row.querySelector('small'), cn === name ? '' : name)
+    setText(part('.mkt-meta', row), '已隐藏：随机与轮播都不会再放它')
+    setText(button, '♻ 恢复')
+    button.onclick = () => restoreMilk(name)
+    return row
+  })
+  const group = document.createElement('div')
+  group.className = 'group'
+  group.append(...rows)
+  list().replaceChildren(group)
+}
+
+async function installMilkFromMkt({ id, name }: MarketItem, button: HTMLButtonElement) {
+  button.disabled = true
+  setText(button, '下载中…')
+  try {
+    const { value } = await ask(_accApi, 'GET /api/skins/mod', { query: { id }, ms: DOWNLOAD_MS })
+    if (!value?.ok || !value.mod) throw new Error(value?.error || '下载失败')
+    const done = installMilkMod(value.mod, value.pack?.name || name)
+    const count = done.count ?? 1
+    setText(button, count > 1 ? '✔ 已下载' : '✔ 已套用')
+    const scope =
+      milkScope.k === 'pack' ? ` · 预设范围：${done.pack}（可切回「全部」）` : '，可在预设列表里再选'
+    const text =
+      count > 1 ? `已下载 ${count} 款奶滴视觉${scope}` : `已下载奶滴视觉「${done.name}」，可在预设列表里再选`
+    setStatus(done.saved ? `✅ ${text}` : `⚠ ${text}${FULL}`)
+    closeMilkMkt()
+    closePanel()
+  } catch (error) {
+    setText(button, GET)
+    setStatus(`⚠ 下载奶滴视觉失败：${_skErrText(error)}`)
+  }
+  button.disabled = false
+}
+
+export function startMilkMarket() {
+  addLayer('milkMktBox', { back: closeMilkMkt, escape: closeMilkMkt, escapesFields: true, page: true })
+  part('#mpMkt').onclick = openMilkMkt
+  part('#mmClose').onclick = closeMilkMkt
+  part('#mmRefresh').onclick = refreshMilkMkt
+  part('#mmTabPub').onclick = () => setMktTab('pub')
+  part('#mmTabDis').onclick = () => setMktTab('dis')
+  search().oninput = renderMktPub
+  milkListChanged.on(() => {
+    if (box().hidden) return
+    setText(part('#mmDisN'), String(dislikes.size))
+    if (mktTab === 'dis') renderDislikes()
+  })
+}

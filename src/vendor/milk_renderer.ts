@@ -1,0 +1,3 @@
+import butterchurn from 'butterchurn'
+
+window.butterchurn = butterchurn

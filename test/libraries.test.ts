@@ -5,6 +5,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import type { PairState } from '../protocol/account'
 import { launchOptions } from '../tools/chromium.mjs'
 import { startServer } from './instance'
+import { logIn } from './log_in'
 import { tone } from './tone'
 
 test("a six-digit code leads to somebody's own library, and its songs play", {
@@ -21,15 +22,7 @@ test("a six-digit code leads to somebody's own library, and its songs play", {
   const browser = await chromium.launch(launchOptions)
   onTestFinished(() => browser.close())
   const page = await browser.newPage({ viewport: { width: 1280, height: 720 } })
-  page.setDefaultTimeout(30_000)
-  await page.goto(official.base)
-  await page.mouse.move(640, 360) // the controls may have hidden while the page came up
-  await page.click('#mbPl')
-  await page.click('.pl-tab[data-tab=online]')
-  await page.click('#plNeedLogin')
-  await page.fill('#accName', account.name)
-  await page.fill('#accPw', account.password)
-  await page.keyboard.press('Enter')
+  await logIn(page, official.base, account)
 
   await page.click('#plNetMenu')
   await page.click('#plTileCode')

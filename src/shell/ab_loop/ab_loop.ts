@@ -1,7 +1,7 @@
 import { setText } from '../../core/controls'
 import { part } from '../../core/markup'
 import { setStatus } from '../../core/status/status'
-import { clamp } from '../../core/text'
+import { clamp, fmtTime } from '../../core/text'
 import {
   abA,
   abActive,
@@ -25,11 +25,7 @@ import { openRow } from '../settings/row'
 const PAINT_MS = 100
 
 /** 1:05.3 */
-function format(sec: number | null) {
-  if (sec === null || !Number.isFinite(sec)) return '未设置'
-  const tenths = Math.round(sec * 10)
-  return `${Math.floor(tenths / 600)}:${((tenths % 600) / 10).toFixed(1).padStart(4, '0')}`
-}
+const format = (sec: number | null) => (sec === null ? '未设置' : fmtTime(sec).replace(/^0(?=\d:)/, ''))
 
 const rowText = () => {
   if (abA === null) return '关'

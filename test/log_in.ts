@@ -1,0 +1,18 @@
+import type { Page } from 'playwright'
+
+/** Opens the player, logs in from the tab of the libraries, and stays there. */
+export async function logIn(
+  page: Page,
+  address: string,
+  { name, password }: { name: string; password: string },
+) {
+  page.setDefaultTimeout(30_000)
+  await page.goto(address)
+  await page.mouse.move(640, 360) // the controls may have hidden while the page came up
+  await page.click('#mbPl')
+  await page.click('.pl-tab[data-tab=online]')
+  await page.click('#plNeedLogin')
+  await page.fill('#accName', name)
+  await page.fill('#accPw', password)
+  await page.keyboard.press('Enter')
+}

@@ -32,7 +32,7 @@ function pickSleep() {
       ? `当前 · 还剩 ${sleepLeft()}`
       : '当前'
   const items = SLEEP.map(([id, name, sub]) =>
-    id === sleepStep ? { id, name: `✓ ${name}`, sub: now } : { id, name, sub },
+    id === sleepStep ? { id, name: `✓ ${name}`, sub: now, on: true } : { id, name, sub },
   )
   _mkPicker(part('#sleepRow'), items, armSleep)
 }

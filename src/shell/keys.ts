@@ -10,7 +10,7 @@ import { seekTo, songLength, songTime } from '../playback/position'
 import { _plResume } from '../playback/resume'
 import { _plNext, _plPrev } from '../playback/transport'
 import { _plIdx } from '../songs/list'
-import { moveFocus } from './remote_focus'
+import { moveFocus, ownsArrow } from './remote_focus'
 
 /** The volume that M brings back. */
 let _kbLastVol = 1
@@ -100,14 +100,11 @@ function onRemoteKey(e: KeyboardEvent) {
     if (!e.repeat) media()
     e.preventDefault()
   }
-  const field = focused(FIELDS)
   if (e.key === ' ' && !focused('input, textarea, select')) {
     if (!e.repeat) playPause()
     e.preventDefault()
   } else if (e.key.startsWith('Arrow') && !modified(e)) {
-    // Sideways, a field moves its cursor and a slider its knob.
-    const own = field?.matches('textarea, select') || /Left|Right/.test(e.key)
-    if (own && focused('input, textarea, select')) return
+    if (ownsArrow(document.activeElement, e)) return
     moveFocus(e.key, e.repeat)
     e.preventDefault()
   }

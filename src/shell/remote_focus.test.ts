@@ -24,3 +24,20 @@ test('the direction keys enter a scrolling list, scroll it, leave it, and pass b
   expect(go('ArrowUp', 4)).toEqual(['3', '2', '1', 'head'])
   page.remove()
 })
+
+test('what stands beside a slider is reached with down, and back with up', () => {
+  const page = document.createElement('div')
+  page.style.cssText = 'position: fixed; inset: 0; z-index: 9999'
+  page.innerHTML = `
+    <div style="display: flex"><input type="number" id="a" style="width: 60px"><input type="range" id="b" style="width: 200px"><button id="c">c</button></div>
+    <div style="display: flex"><input type="range" id="d" style="width: 260px"></div>`
+  document.body.append(page)
+  page.querySelector('input')?.focus()
+  const go = (key: string) => {
+    moveFocus(key)
+    return document.activeElement?.id
+  }
+  expect(['Down', 'Down', 'Down', 'Up'].map((way) => go(`Arrow${way}`))).toEqual(['b', 'c', 'd', 'b'])
+  expect(go('ArrowUp')).toBe('a')
+  page.remove()
+})

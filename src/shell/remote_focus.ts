@@ -79,20 +79,43 @@ function nearest(stops: HTMLElement[]) {
   return seen.sort((a, b) => far(a) - far(b))[0]
 }
 
+/** Whether a field needs the arrow itself: sideways a slider moves its knob and a text its cursor, until the end. */
+export function ownsArrow(el: Element | null, { key, repeat }: KeyboardEvent) {
+  const back = /Left|Up/.test(key)
+  const sideways = /Left|Right/.test(key)
+  if (el instanceof HTMLSelectElement) return true
+  if (el instanceof HTMLTextAreaElement || (sideways && el instanceof HTMLInputElement)) {
+    if (el.type === 'range') return repeat || el.value !== (el as HTMLInputElement)[back ? 'min' : 'max']
+    if (el.selectionStart === null) return /time|date/.test(el.type)
+    return back ? el.selectionStart > 0 : (el.selectionEnd ?? 0) < el.value.length
+  }
+  return false
+}
+
+/** What stands beside a slider cannot be reached sideways: down leads there first, and up leads back. */
+function besideField(now: Element, stops: HTMLElement[], key: string) {
+  if (!now.matches('input') || !/Up|Down/.test(key)) return
+  const next = stops[stops.indexOf(now as HTMLElement) + (key === 'ArrowDown' ? 1 : -1)]
+  const [a, b] = [now.getBoundingClientRect(), next?.getBoundingClientRect()]
+  const sameRow = b && middle(b.top, b.bottom) > a.top && middle(b.top, b.bottom) < a.bottom
+  if (sameRow && (key === 'ArrowDown' || next?.matches('input')) && next && reachable(next, now)) return next
+}
+
 /** Moves the focus; false when nothing lies in that direction. A key that is held down scrolls a list and stops at its
  *  end: what lies beyond takes a press of its own. */
 export function moveFocus(key: string, held = false) {
   const now = document.activeElement as HTMLElement
   const stops = stopsIn(document)
   const next = stops.includes(now)
-    ? stops
+    ? (besideField(now, stops, key) ??
+      stops
         .map((el) => ({
           el,
           far: distance(turned(now.getBoundingClientRect(), key), turned(el.getBoundingClientRect(), key)),
         }))
         .filter(({ el, far }) => el !== now && far < Infinity)
         .sort((a, b) => a.far - b.far)
-        .find(({ el }) => reachable(el, now))?.el
+        .find(({ el }) => reachable(el, now))?.el)
     : // A panel that has just opened holds the focus itself.
       (stops.find((el) => now.contains(el) && reachable(el, null)) ?? stops.find((el) => reachable(el, null)))
   if (held && next && scrollerOf(now) !== scrollerOf(next)) return false

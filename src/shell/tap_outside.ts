@@ -19,6 +19,11 @@ const CONTROLS = [
 
 /** Where the press began. Marking text on a card may end on the dark beside it: that is no tap there. */
 let pressed: EventTarget | null = null
+/** It began inside a panel. Letting go elsewhere, where a question has come up meanwhile, closes nothing. */
+let pressedInside = false
+
+/** Inside any layer. Whoever taps a line of the lyric list has found it: that list closes like the rest. */
+const inside = (e: Event) => inLayer(e) && !happenedIn(e, '#lyricsAllPanel')
 
 /** A tap on the picture closes everything that is open. */
 function _onEmptyScreenClick(e: MouseEvent) {
@@ -28,8 +33,8 @@ function _onEmptyScreenClick(e: MouseEvent) {
   if (e.__zvKeepPanels || !(target instanceof Element)) return
   const page = openLayers().find((id) => target.id === id && layerOf(id)?.page)
   if (page && began === target) askLayer(page, 'back')
-  // Whoever taps a line of the lyric list has found it: the list closes like the rest.
-  if (happenedIn(e, CONTROLS) || (inLayer(e) && !happenedIn(e, '#lyricsAllPanel'))) return
+  const strayed = pressedInside && began !== target
+  if (strayed || happenedIn(e, CONTROLS) || inside(e)) return
   for (const id of openLayers().reverse()) if (layerOpen(id)) askLayer(id, 'outside')
 }
 
@@ -39,6 +44,7 @@ export function startTapOutside() {
     'pointerdown',
     (e) => {
       pressed = e.target
+      pressedInside = inside(e)
     },
     true,
   )

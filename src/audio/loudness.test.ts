@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { startRows } from '../shell/settings/rows'
 import { elementReplaced } from '../songs/events'
 import { setItems } from '../songs/list'
@@ -6,12 +6,9 @@ import { _rt } from './chain'
 import { ensureAudioCtx } from './context'
 import { startElement } from './element'
 import { _plEnsureRealtime, startLink } from './link'
-import { _ensureNightComp, startLoudness } from './loudness'
+import { _ensureNightComp, nightGain, startLoudness } from './loudness'
 
 beforeEach(() => localStorage.clear())
-afterEach(() => {
-  vi.useRealTimers()
-})
 
 const RATE = 48000
 
@@ -23,19 +20,21 @@ async function nightLevel(db: number) {
   tone
     .connect(level)
     .connect(_ensureNightComp(ctx) as AudioNode)
+    .connect(nightGain(ctx))
     .connect(ctx.destination)
   tone.start()
   const sound = (await ctx.startRendering()).getChannelData(0).subarray(RATE)
   return 20 * Math.log10(Math.max(...sound))
 }
 
-test('night mode brings loud and quiet closer together; without it the sound is unchanged', async () => {
+test('night mode holds loud passages down and leaves quiet ones; without it the sound is unchanged', async () => {
   startLoudness()
   startRows()
   for (const db of [-40, -3]) expect(await nightLevel(db)).toBeCloseTo(db, 1)
   document.getElementById('nightBtn')?.click()
   expect(document.getElementById('nightVal')?.textContent).toBe('开')
-  expect((await nightLevel(-3)) - (await nightLevel(-40))).toBeLessThan(33)
+  expect(await nightLevel(-40)).toBeCloseTo(-40, 1)
+  expect(await nightLevel(-3)).toBeLessThan(-7)
 })
 
 test('the gain for a level stays within 6 dB', () => {
@@ -54,34 +53,34 @@ function toneUrl(amplitude: number) {
   return URL.createObjectURL(new Blob([bytes], { type: 'audio/wav' }))
 }
 
-async function play() {
+async function play(amplitude = 0.34) {
   startElement()
   const el = document.getElementById('playerAudio') as HTMLAudioElement
+  elementReplaced(el)
   el.loop = true
-  el.src = toneUrl(0.34)
+  el.src = toneUrl(amplitude)
   await el.play()
   await ensureAudioCtx().resume()
   expect(_plEnsureRealtime()).toBe(true)
+  const linked = ensureAudioCtx().currentTime
   await vi.waitFor(() => {
     const samples = new Float32Array(1024)
     _rt?.an.getFloatTimeDomainData(samples)
-    expect(Math.max(...samples)).toBeGreaterThan(0.3)
+    expect(Math.max(...samples)).toBeGreaterThan(amplitude * 0.9)
+    expect(ensureAudioCtx().currentTime).toBeGreaterThan(linked + 1) // long enough to be measured
   }, 12_000)
 }
 
 test('a song is measured once, and keeps its gain in a new chain', async () => {
   startLink()
   setItems([{ name: '歌', size: 1 }], 0)
-  await play()
-  vi.useFakeTimers({ toFake: ['setInterval', 'performance'] })
   startLoudness()
   startRows()
   window.__zvNorm.set(true)
-  vi.advanceTimersByTime(5000)
-  expect(window.__zvNorm.cache()).toEqual({ '歌|1': 0.5 })
+  await play()
+  await expect.poll(window.__zvNorm.cache, { timeout: 20_000 }).toEqual({ '歌|1': 0.5 })
   expect(document.getElementById('normVal')?.textContent).toBe('开')
 
-  vi.useRealTimers()
   elementReplaced(document.getElementById('playerAudio') as HTMLAudioElement)
   document.getElementById('playerAudio')?.replaceWith(document.createElement('audio'))
   const fresh = document.querySelector('audio') as HTMLAudioElement
@@ -91,4 +90,19 @@ test('a song is measured once, and keeps its gain in a new chain', async () => {
   expect(window.__zvNorm.gain()).toBe(0.5)
   window.__zvNorm.set(false)
   expect(window.__zvNorm.gain()).toBe(1)
+})
+
+test('a boost sinks when a later passage would clip, and stays lower for the song', async () => {
+  localStorage.setItem('zv_norm_gain', '{"歌|1":2}')
+  localStorage.setItem('zv_norm_way', '2')
+  startLoudness()
+  window.__zvNorm.set(true)
+  startLink()
+  setItems([{ name: '歌', size: 1 }], 0)
+  await play(0.8)
+  await expect.poll(window.__zvNorm.cache).toEqual({ '歌|1': 1.25 })
+  await expect.poll(window.__zvNorm.gain).toBeLessThan(1.26)
+  localStorage.removeItem('zv_norm_way')
+  startLoudness()
+  expect(window.__zvNorm.cache()).toEqual({})
 })

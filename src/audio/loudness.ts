@@ -1,10 +1,11 @@
 import { event } from '../core/events'
 import { setStatus } from '../core/status/status'
-import { onStoredElsewhere, store, storedFlag, storedJson, storeFlag, storeJson } from '../core/store'
+import { onStoredElsewhere, store, stored, storedFlag, storedJson, storeFlag, storeJson } from '../core/store'
 import { clamp, isRecord } from '../core/text'
 import { songStarted } from '../songs/events'
 import { currentKey } from '../songs/list'
 import { _rt, chainChanged } from './chain'
+import { newAnalyser } from './context'
 import { playerAudio } from './element'
 
 // Two treatments of the player's chain, behind the analyser: what is measured and tapped stays as it was.
@@ -30,6 +31,11 @@ export let _nightComp: DynamicsCompressorNode | null = null
 
 const NIGHT = { threshold: -24, knee: 24, ratio: 4 }
 const TRANSPARENT = { threshold: 0, knee: 0, ratio: 1 }
+/** Browsers make up for what these settings take away. Undone, quiet passages keep their level. */
+const MAKE_UP_DB = 4.262
+/** Behind the compressor. */
+let nightOut: GainNode | null = null
+const nightLevel = () => (_zvNight ? 10 ** (-MAKE_UP_DB / 20) : 1)
 
 const nightHook = {
   get: () => _zvNight,
@@ -63,6 +69,12 @@ export function _applyNightParams() {
   _nightComp.threshold.value = threshold
   _nightComp.knee.value = knee
   _nightComp.ratio.value = ratio
+  if (nightOut) nightOut.gain.value = nightLevel()
+}
+
+export function nightGain(ctx: BaseAudioContext): GainNode {
+  if (nightOut?.context !== ctx) nightOut = new GainNode(ctx, { gain: nightLevel() })
+  return nightOut
 }
 
 export function _ensureNightComp(ctx: BaseAudioContext): DynamicsCompressorNode | null {
@@ -76,27 +88,47 @@ export function _ensureNightComp(ctx: BaseAudioContext): DynamicsCompressorNode 
   return _nightComp
 }
 
-// Loudness: each song is measured once, near its start, and from then on has a gain of its own.
+// Loudness: each song is measured once, near its start, and from then on has a gain of its own. A boost sinks again
+// when a later passage would clip.
 
 const CACHE = 'zv_norm_gain'
+/** How the stored gains were measured: others are measured again. */
+const WAY = 'zv_norm_way'
+const THIS_WAY = '2'
 const MOST_CACHED = 400
 const TARGET_RMS = 0.12
 const SILENT_RMS = 0.002
 const LIMITS = [0.5, 2] as const
-const TICK_MS = 500
+const TICK_MS = 250
 const DELAY_MS = 1800
 const READS = 5
+const READ_MS = 1000
 const GLIDE_S = 1.2
+/** A peak that clips is heard at once. */
+const SINK_S = 0.05
+/** Samples of one look, the most that browsers keep. From look to look nothing is missed. */
+const HEARD = 32768
+const HEARD_MS = 800
 
 export let normOn = false
 export const normChanged = event('normChanged')
 let gains: Record<string, number> = {}
 
 /** The song that is measured or done, null to look again. */
-let song: { key: string; since: number; levels: number[]; done: boolean; gain: number } | null = null
+let song: {
+  key: string
+  since: number
+  read: number
+  powers: number[]
+  peak: number
+  done: boolean
+  gain: number
+} | null = null
+/** Hears what the chain's analyser passes on. */
+let ear: { an: AnalyserNode; since: number } | null = null
 /** The node that holds the song's gain. Each new chain brings a fresh one, at 1. */
 let setNode: GainNode | null = null
-let samples = new Float32Array(0)
+const samples = new Float32Array(HEARD)
 
 const normHook = {
   get: () => normOn,
@@ -123,15 +155,22 @@ const normHook = {
 
 function startNorm() {
   normOn = storedFlag('zv_norm')
+  if (stored(WAY) !== THIS_WAY) {
+    store(CACHE, null)
+    store(WAY, THIS_WAY)
+  }
   readGains()
   onStoredElsewhere([CACHE], readGains)
   window.__zvNorm = normHook
   const tick = () => {
-    if (normOn && _rt) measure(_rt.an)
+    if (normOn && _rt) measure()
   }
   setInterval(tick, TICK_MS)
-  // At once, or the song would be heard to jump to its gain.
-  chainChanged.on(tick)
+  chainChanged.on(() => {
+    ear = _rt && { an: newAnalyser(_rt.ctx, HEARD), since: performance.now() }
+    if (ear) _rt?.an.connect(ear.an)
+    tick() // at once, or the song would be heard to jump to its gain
+  })
   songStarted.on(tick)
 }
 
@@ -152,13 +191,13 @@ function gainFor(rms: number): number {
   return Math.round(clamp(TARGET_RMS / rms, ...LIMITS) * 100) / 100
 }
 
-function setGain(gain: number, smooth = false): boolean {
+function setGain(gain: number, smooth = false, seconds = GLIDE_S): boolean {
   const node = _rt?.norm
   if (!node) return false
   const value = Number(gain) || 1
   // A glide that still runs would win over a plain value.
   node.gain.cancelScheduledValues(0)
-  if (smooth) node.gain.setTargetAtTime(value, node.context.currentTime, GLIDE_S)
+  if (smooth) node.gain.setTargetAtTime(value, node.context.currentTime, seconds)
   else node.gain.value = value
   setNode = node
   if (song) song.gain = value
@@ -172,30 +211,54 @@ function remember(key: string, gain: number) {
   storeJson(CACHE, gains)
 }
 
-function measure(an: AnalyserNode) {
+function measure() {
   const key = currentKey()
+  const now = performance.now()
   if (song?.key !== key) {
     const known = gains[key]
-    song = { key, since: performance.now(), levels: [], done: !!known, gain: 1 }
-    setGain(known ?? 1)
+    // One song may follow another without a pause: the last note of the old one is not to click.
+    const follows = !!song && setNode === _rt?.norm
+    song = { key, since: now, read: 0, powers: [], peak: 0, done: !!known, gain: 1 }
+    setGain(known ?? 1, follows, 0.01)
   }
   if (_rt?.norm !== setNode) setGain(song.gain)
-  if (!key || song.done || playerAudio.paused || performance.now() - song.since < DELAY_MS) return
-
-  const rms = levelOf(an)
-  if (rms > SILENT_RMS) song.levels.push(rms)
-  if (song.levels.length < READS) return
-  const gain = gainFor(song.levels.reduce((sum, level) => sum + level) / READS)
+  // What is heard must be of this song alone.
+  if (!key || !ear || playerAudio.paused || now - Math.max(song.since, ear.since) < HEARD_MS) return
+  const { power, peak } = listen(ear.an)
+  if (song.done) {
+    if (song.gain > 1 && song.gain * peak > 1) sink(key, peak)
+    return
+  }
+  song.peak = Math.max(song.peak, peak)
+  if (now - song.since < DELAY_MS || now - song.read < READ_MS) return
+  song.read = now
+  if (power > SILENT_RMS ** 2) song.powers.push(power)
+  if (song.powers.length < READS) return
+  const level = gainFor(Math.sqrt(song.powers.reduce((sum, one) => sum + one) / READS))
+  const gain = withoutClipping(level, song.peak)
   song.done = true
   remember(key, gain)
   setGain(gain, true)
   setStatus(`🔊 音量均衡：本曲 ${(20 * Math.log10(gain)).toFixed(1)} dB`)
 }
 
-function levelOf(an: AnalyserNode): number {
-  if (samples.length !== an.fftSize) samples = new Float32Array(an.fftSize)
+/** A boost that would bring this peak beyond full scale is smaller. */
+const withoutClipping = (gain: number, peak: number) =>
+  gain > 1 && gain * peak > 1 ? Math.max(1, Math.floor(100 / peak) / 100) : gain
+
+function sink(key: string, peak: number) {
+  const gain = withoutClipping(song?.gain ?? 1, peak)
+  remember(key, gain)
+  setGain(gain, true, SINK_S)
+}
+
+function listen(an: AnalyserNode) {
   an.getFloatTimeDomainData(samples)
   let sum = 0
-  for (const sample of samples) sum += sample * sample
-  return Math.sqrt(sum / samples.length)
+  let peak = 0
+  for (const sample of samples) {
+    sum += sample * sample
+    peak = Math.max(peak, Math.abs(sample))
+  }
+  return { power: sum / HEARD, peak }
 }

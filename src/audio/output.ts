@@ -5,7 +5,7 @@ import { clamp } from '../core/text'
 import { _rt } from './chain'
 import { playerAudio } from './element'
 import { glideTo } from './glide'
-import { _ensureNightComp } from './loudness'
+import { _ensureNightComp, nightGain } from './loudness'
 
 // Who carries the volume: the chain's last gain while the chain carries the element, whose own volume is 1 then;
 // else the element itself.
@@ -58,7 +58,7 @@ export function _rtTail(ctx: BaseAudioContext, an: AnalyserNode) {
   const nc = _ensureNightComp(ctx)
   const ng = _ensureNormGain(ctx)
   const vg = _ensureVolGain(ctx)
-  const nodes: AudioNode[] = nc ? [an, nc, ng, vg] : [an, ng, vg]
+  const nodes: AudioNode[] = nc ? [an, nc, nightGain(ctx), ng, vg] : [an, ng, vg]
   // What was connected before would sound a second time.
   for (const node of nodes) node.disconnect()
   nodes.reduce((from, to) => from.connect(to)).connect(ctx.destination)

@@ -72,10 +72,11 @@ export function _plExtOf(item: Song) {
 
 /** Whose song it is, where its bytes are, and of which type. */
 export function _plSourceLine(item: Song, isCloud: boolean) {
-  const { online, lib } = item as PlaylistItem
+  const { online, lib, kept } = item as PlaylistItem
   const library = _libById((item as OnlineItem)._lib || lib || LIB_ACTIVE)
   // An entry that only streams is on this device no more than a library's row.
-  const source = isCloud || online ? _libDispName(library) || '第三方曲库' : '本地'
+  const own = kept === 'lost' ? '点它重新导入' : '本地'
+  const source = isCloud || online ? _libDispName(library) || '第三方曲库' : own
   return [_zvArtist(item), source, _plExtOf(item)].filter(Boolean).join(' · ')
 }
 

@@ -1,6 +1,5 @@
 import { store, stored, storeJson } from '../store'
-import { isRecord } from '../text'
-import { _idb, _idbReq, idbGet } from './db'
+import { _idb, _idbReq, idbEntries, idbGet } from './db'
 
 // Records that a person would miss: likes, counts, tags, the order of songs. Browsers write their small storage late:
 // one that is killed loses minutes of it. So each record also goes to the database at once, and the start takes the
@@ -12,13 +11,11 @@ const timeHere = (key: string) => Number(stored(timeKey(key))) || 0
 /** Names that older versions gave their copies. */
 const COPIES: Record<string, string> = { zelvo_liked: 'liked_bak', zelvo_recent: 'recent_bak' }
 const copyKey = (key: string) => COPIES[key] ?? `${key}_bak`
-/** In the database: when each copy was changed. */
-const TIMES = 'bak_times'
-
 const waiting = new Map<string, { value: unknown; at: number }>()
 /** Times from before this page's first changes, until the start has compared both places; null from then on. */
 let early: Map<string, number> | null = new Map()
-let writing = false
+/** Records whose last change is being written. */
+const busy = new Set<string>()
 
 /** Stores a record in both places. It is read with `storedJson`, and again when `onStoredElsewhere` says so. */
 export function keep(key: string, value: unknown) {
@@ -29,23 +26,31 @@ export function keep(key: string, value: unknown) {
   storeJson(key, value)
   store(timeKey(key), String(at))
   waiting.set(key, { value, at })
-  void write()
+  // What one step changes is written together, and before the browser can be killed.
+  queueMicrotask(write)
 }
 
-/** What changes while a write is under way follows together. */
-async function write() {
-  while (!early && !writing && _idb && waiting.size) {
-    const records = [...waiting]
-    waiting.clear()
-    writing = true
-    await _idbReq('meta', 'readwrite', async (meta) => {
-      const times = await meta.get(TIMES)
-      const changed = Object.fromEntries(records.map(([key, { at }]) => [key, at]))
-      for (const [key, { value }] of records) void meta.put(value, copyKey(key))
-      await meta.put({ ...(isRecord(times) && times), ...changed }, TIMES)
-    }).catch(() => {}) // the small storage has it
-    writing = false
+function write() {
+  const records = [...waiting].filter(([key]) => !busy.has(key))
+  if (early || !_idb || !records.length) return
+  for (const [key] of records) {
+    waiting.delete(key)
+    busy.add(key)
   }
+  void _idbReq('meta', 'readwrite', async (meta) => {
+    const puts = records.flatMap(([key, { value, at }]) => [
+      meta.put(value, copyKey(key)),
+      meta.put(at, timeKey(key)),
+    ])
+    // Else it would wait until the page has a moment to hear of each.
+    meta.transaction.commit()
+    await Promise.all(puts)
+  })
+    .catch(() => {}) // the small storage has it
+    .then(() => {
+      for (const [key] of records) busy.delete(key)
+      write()
+    })
 }
 
 const isEmpty = (text: string | null) => !text || text === '[]' || text === '{}'
@@ -53,11 +58,11 @@ const isEmpty = (text: string | null) => !text || text === '[]' || text === '{}'
 /** Takes over what is newer in the database than in the small storage, or was cleared away there. The names of what
  *  changed. */
 export async function restoreKept(): Promise<string[]> {
-  const found = await idbGet('meta', TIMES).catch(() => null)
-  const times = isRecord(found) ? found : {}
+  const found = await idbEntries('meta', timeKey('')).catch(() => [])
+  const times = Object.fromEntries(found.map(([key, at]) => [key.slice(timeKey('').length), Number(at) || 0]))
   const newer: string[] = []
   for (const key of new Set([...Object.keys(COPIES), ...Object.keys(times)])) {
-    const at = Number(times[key]) || 0
+    const at = times[key] ?? 0
     const here = early?.get(key) ?? timeHere(key)
     const isNewer = at ? at > here : !here && isEmpty(stored(key))
     const value = isNewer && (await idbGet('meta', copyKey(key)).catch(() => null))
@@ -70,6 +75,6 @@ export async function restoreKept(): Promise<string[]> {
   early = null
   // As if another tab had written them.
   for (const key of newer) dispatchEvent(new StorageEvent('storage', { key }))
-  void write()
+  write()
   return newer
 }

@@ -109,7 +109,12 @@ export const idbGet = <T = unknown>(store: StoreName, key: string): Promise<T | 
   _idbReq(store, 'readonly', (s) => s.get(key)) as Promise<T | undefined>
 
 export const idbPut = (store: StoreName, key: string, value: unknown): Promise<void> =>
-  _idbReq(store, 'readwrite', async (s) => void (await s.put(value, key)))
+  _idbReq(store, 'readwrite', async (s) => {
+    const put = s.put(value, key)
+    // Else the transaction would end, and others begin, only when a busy page has heard of it.
+    s.transaction.commit()
+    await put
+  })
 
 export const idbDelete = (store: StoreName, key: string): Promise<void> =>
   _idbReq(store, 'readwrite', (s) => s.delete(key))

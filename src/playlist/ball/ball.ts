@@ -3,8 +3,10 @@ import { _hapt } from '../../core/haptics'
 import { part } from '../../core/markup'
 import { _rotXY } from '../../core/page'
 import { _CAR_MODE } from '../../core/platform/platform'
-import { playStateChanged } from '../../songs/events'
+import { listChanged, playStateChanged, songStarted } from '../../songs/events'
+import { currentKey } from '../../songs/list'
 import { bassChanged } from '../../spectrum/frame_source'
+import { coverOf, coversChanged } from '../../storage/covers'
 import { panelOpen, setPlayerPanel } from '../panel/panel'
 
 // The round button: a tap plays or pauses, a swipe up opens the song list, a swipe down or aside closes it.
@@ -72,5 +74,12 @@ export function startBall() {
   }
   bassChanged.on((bass) => ball.style.setProperty('--b', String(bass)))
   playStateChanged.on(_zvSyncBallIcon)
+  const picture = part<HTMLImageElement>('.zv-ball')
+  const plain = picture.src
+  const paint = () => {
+    const src = coverOf(currentKey()) || plain
+    if (picture.src !== src) picture.src = src
+  }
+  for (const event of [songStarted, listChanged, coversChanged]) event.on(paint)
   _zvSyncBallIcon(!playerAudio.paused)
 }

@@ -7,6 +7,7 @@ import { _plNextPeekKey, _plSrcKeys, _plSrcPeekKey } from '../../playback/transp
 import { _plKey } from '../../songs/key'
 import { _plItems, _plShuffle, currentItem, type PlaylistItem } from '../../songs/list'
 import { _zvArtist, _zvTitle } from '../../songs/tags'
+import { coverOf } from '../../storage/covers'
 import { slideName, withFrame } from '../slide_name'
 
 // What the strip's three cards say: previous, now playing, next.
@@ -42,7 +43,10 @@ export const _mbArtistKicker = (item: Found = heading ?? currentItem()) =>
 function _mbFillCard(card: HTMLElement, label: string, item: Found, ghost = '') {
   const title = item ? _zvTitle(item).trim() : ''
   const name = title || ghost || '—'
-  setText(part('.mb-ficon', card), [...title][0] ?? '♪')
+  const icon = part('.mb-ficon', card)
+  const cover = item ? coverOf(_plKey(item)) : ''
+  setText(icon, cover ? '' : ([...title][0] ?? '♪'))
+  icon.style.backgroundImage = cover && `url(${cover})`
   setText(part('.mb-lb', card), label)
   setText(part('.mb-nm-in', card), name)
   part('.mb-nm', card).title = name

@@ -7,6 +7,7 @@ import { _immEnter, _immKick } from '../../shell/immersive'
 import { likesChanged, listChanged, songStarted } from '../../songs/events'
 import { _plIsLiked, _plToggleLike } from '../../songs/favourites'
 import { currentItem } from '../../songs/list'
+import { coversChanged } from '../../storage/covers'
 import { showPlayingRow } from '../now_pill/now_pill'
 import { panelOpen, setPlayerPanel } from '../panel/panel'
 import { _mbRenderCards, _mbTightName, headFor } from './cards'
@@ -88,6 +89,7 @@ export function startMiniBar() {
   measureBehind()
   addEventListener('resize', _mbTightName)
   songStarted.on(() => headFor(null))
-  for (const event of [songStarted, listChanged, likesChanged]) event.on(() => _mbSyncMiniBar())
+  for (const event of [songStarted, listChanged, likesChanged, coversChanged])
+    event.on(() => _mbSyncMiniBar())
   _mbSet()
 }

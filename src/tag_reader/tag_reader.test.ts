@@ -1,0 +1,11 @@
+import { expect, test } from 'vitest'
+import { mended } from './tag_reader'
+
+test.each([
+  ['ÇçÌì', '晴天'],
+  ['ÇçÌì (Live)', '晴天 (Live)'],
+  ['Björk', 'Björk'],
+  ['Café', 'Café'],
+  ['晴天', '晴天'],
+  ['Ænima ÇçÌ', 'Ænima ÇçÌ'],
+])('%s is %s', (text, is) => expect(mended(text)).toBe(is))

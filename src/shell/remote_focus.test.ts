@@ -29,7 +29,7 @@ test('what stands beside a slider is reached with down, and back with up', () =>
   const page = document.createElement('div')
   page.style.cssText = 'position: fixed; inset: 0; z-index: 9999'
   page.innerHTML = `
-    <div style="display: flex"><input type="number" id="a" style="width: 60px"><input type="range" id="b" style="width: 200px"><button id="c">c</button></div>
+    <style>input, button { height: 20px; margin: 0 }</style><div style="display: flex"><input type="number" id="a" style="width: 60px"><input type="range" id="b" style="width: 200px"><button id="c">c</button></div>
     <div style="display: flex"><input type="range" id="d" style="width: 260px"></div>`
   document.body.append(page)
   page.querySelector('input')?.focus()

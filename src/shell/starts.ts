@@ -13,6 +13,7 @@ import { startImmersive } from './immersive'
 import { startKeys } from './keys'
 import { startMilkPanels } from './milk/milk'
 import { startRemoteFocus } from './remote_focus'
+import { startRotation } from './rotation'
 import { startLyricRows } from './settings/lyric_rows'
 import { startMixRows } from './settings/mix_rows'
 import { startRows } from './settings/rows'
@@ -44,6 +45,7 @@ export const shellStarts = {
   startAbout,
   startAccountPanel,
   startFullscreen,
+  startRotation,
   startSheetScroll,
   startBack,
   startBackKey,

@@ -122,14 +122,20 @@ export function _onLockLyricsClick() {
     _runLog('lock', `already-locked hit=${start}~${end}`)
     return setStatus(`🔒 当前位置已在锁定中（${leFmt(start)}→${leFmt(end)}），可在编辑页拖动调整`)
   }
+  const seg = lockShown()
+  if (seg) setStatus(`🔒 已锁定歌词：${seg.title || '当前歌词'}（可在设置里拖动调整起止）`)
+}
+
+/** Makes a locked stretch of the lyric on screen; null when there is none. */
+export function lockShown(): LockSegment | null {
   const seg = _plMakeSegmentFromCurrent()
-  if (!seg) return
+  if (!seg) return null
   setLocks([...(_plCurLocks()?.segments ?? []), seg])
   setLockActive(seg)
   // An override goes on timing the lines; the segment comes with its own offset when that ends.
   if (!manualNow()) shiftLyrics(seg.alignOffsetSec)
   _plSuppressSync(true)
-  setStatus(`🔒 已锁定歌词：${seg.title || '当前歌词'}（可在设置里拖动调整起止）`)
+  return seg
 }
 
 /** Takes the lock away from this place of the song. Its lyric stays on screen. */

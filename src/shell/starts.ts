@@ -12,6 +12,7 @@ import { startFullscreen } from './fullscreen'
 import { startImmersive } from './immersive'
 import { startKeys } from './keys'
 import { startMilkPanels } from './milk/milk'
+import { startLockEditor } from './lock_editor/lock_editor'
 import { startRemoteFocus } from './remote_focus'
 import { startRotation } from './rotation'
 import { startLyricRows } from './settings/lyric_rows'
@@ -36,6 +37,7 @@ export const shellStarts = {
   startLyricRows,
   startTimeRows,
   startMixRows,
+  startLockEditor,
   startAbPanel,
   startTimerPanel,
   startEqPanel,

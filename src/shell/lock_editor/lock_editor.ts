@@ -1,0 +1,162 @@
+import { _zvTrapFocus } from '../../core/dialog/focus_trap'
+import { hooks } from '../../core/hooks'
+import { addLayer, layerOpened } from '../../core/layers'
+import { _setLvStrip } from '../../core/layout/layout'
+import { part } from '../../core/markup'
+import { _CAR_MODE } from '../../core/platform/platform'
+import { setStatus } from '../../core/status/status'
+import { leFmt } from '../../core/text'
+import { _plLockActive } from '../../lyrics/clock'
+import { lockShown } from '../../lyrics/lock_monitor'
+import { _plCurLocks, _plLocksSave, _plResolveOverlaps } from '../../lyrics/locks'
+import { currentItem } from '../../songs/list'
+import { openRow } from '../settings/row'
+import { setSettings } from '../settings/settings'
+import {
+  _lvSpanBounds,
+  _lvSpanToU,
+  firstSpan,
+  keepSpan,
+  length,
+  playhead,
+  scrollTo,
+  setFollow,
+  trackHeight,
+  view,
+} from './axis'
+import { layBlocks, lvSetSel, segments } from './blocks'
+import { startGestures } from './gestures'
+
+// The page on which the playing song's locked lyrics are corrected: their words, their lines' times, and the stretches
+// of the song that they cover.
+
+declare module '../../core/hooks' {
+  interface Hooks {
+    /** Opens the lock editor over the picture. */
+    openLockEditor(): void
+  }
+}
+
+/** Where the playhead stands while the axis follows it. */
+const LEAD = 0.35
+const TICKS = [5, 10, 15, 30, 60, 120, 300, 600, 900, 1800, 3600, 7200]
+const TICK_PX = 56
+
+const pageEl = () => part('#lockVEdit')
+const isOpen = () => pageEl().matches('.show')
+
+/** Ends what belongs to the open page. */
+let release = () => {}
+let toSettings = false
+
+/** `back`: to where a step back leads. */
+export function lvOpen(back: 'settings' | 'picture') {
+  if (_CAR_MODE || isOpen()) return
+  if (!currentItem()) return setStatus('⚠️ 请先在播放器里播放歌曲')
+  toSettings = back === 'settings'
+  lvSetSel(null)
+  if (!segments().length) lvSetSel(lockShown())
+  const record = _plCurLocks()
+  if (_plResolveOverlaps(record)) {
+    _plLocksSave()
+    setStatus('✂️ 检测到歌词篇叠加，已自动截断（可拖动各篇拉杆微调）')
+  }
+  if (!segments().length) setStatus('⚠ 暂无歌词，请先识别或搜索')
+
+  const opener = document.activeElement as HTMLElement | null
+  pageEl().classList.add('show')
+  _setLvStrip(true)
+  setSettings(false)
+  firstSpan(_plLockActive ?? segments()[0])
+  setFollow(true)
+  const letGo = _zvTrapFocus(pageEl(), () => part('#lvDone'))
+  let frame = 0
+  const draw = () => {
+    frame = requestAnimationFrame(draw)
+    lvFrame()
+  }
+  release = () => {
+    cancelAnimationFrame(frame)
+    letGo()
+    opener?.focus({ preventScroll: true })
+  }
+  // After a tap or a gesture nobody needs to see where the keyboard is.
+  part('#lvDone').focus({ preventScroll: true, focusVisible: !!opener?.matches(':focus-visible') })
+  layerOpened('lockVEdit')
+  draw()
+}
+
+/** To the picture. */
+function lvClose() {
+  if (!isOpen()) return
+  pageEl().classList.remove('show')
+  _setLvStrip(false)
+  keepSpan()
+  release()
+}
+
+/** To where it was opened from. */
+function _lvBack() {
+  lvClose()
+  if (toSettings) setSettings(true)
+}
+
+/** Writes a style only when it is another one. */
+function style(el: HTMLElement, name: 'transform' | 'height', value: string) {
+  if (el.style[name] !== value) el.style[name] = value
+}
+
+function lvFrame() {
+  const height = trackHeight()
+  const now = playhead()
+  scrollTo(view.follow ? now - LEAD * view.span : view.win)
+  const scale = height / view.span
+  const count = layBlocks()
+  style(part('#lvSheet'), 'transform', `translateY(${(-view.win * scale).toFixed(2)}px)`)
+  style(part('#lvPlayhead'), 'transform', `translateY(${((now - view.win) * scale).toFixed(2)}px)`)
+  if (part('#lvEmpty').hidden !== count > 0) part('#lvEmpty').hidden = count > 0
+  drawRuler(scale)
+
+  const dur = length()
+  const thumb = (id: string, share: number) => {
+    const el = part(id)
+    const room = (el.parentElement as HTMLElement).clientHeight
+    const least = Number.parseFloat(getComputedStyle(el).minHeight) || 0
+    const size = Math.max(least, Math.min(room, (view.span / dur) * room))
+    style(el, 'height', `${size.toFixed(1)}px`)
+    style(el, 'transform', `translateY(${(share * (room - size)).toFixed(1)}px)`)
+  }
+  thumb('#lvSbThumb', Math.min(1, view.win / Math.max(0.001, dur - view.span)))
+  thumb('#lvZoomThumb', _lvSpanToU(view.span, _lvSpanBounds(dur)))
+}
+
+let ruled = ''
+/** Ticks of the stretch in sight, and of one more on each side: they move with the sheet. */
+function drawRuler(scale: number) {
+  const step = TICKS.find((sec) => sec * scale >= TICK_PX) ?? 7200
+  const first = Math.floor(view.win / step)
+  const known = `${step} ${first} ${scale}`
+  if (known === ruled) return
+  ruled = known
+  const ticks: HTMLElement[] = []
+  for (let i = first; i * step < view.win + view.span + step; i++) {
+    const tick = document.createElement('div')
+    const label = document.createElement('div')
+    tick.className = 'lv-tick major'
+    label.className = 'lv-tick-lbl num'
+    label.textContent = leFmt(i * step)
+    for (const el of [tick, label]) el.style.top = `${i * step * scale}px`
+    ticks.push(tick, label)
+  }
+  part('#lvRuler').replaceChildren(...ticks)
+}
+
+export function startLockEditor() {
+  openRow('leDetail', { open: () => lvOpen('settings') })
+  part('#lvBack').onclick = _lvBack
+  part('#lvDone').onclick = lvClose
+  part('#lvFollow').onclick = () => setFollow(!view.follow)
+  startGestures(_lvBack)
+  addLayer('lockVEdit', { back: _lvBack, escape: _lvBack, page: true })
+  hooks.openLockEditor = () => lvOpen('picture')
+}

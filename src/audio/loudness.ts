@@ -1,4 +1,5 @@
 import { event } from '../core/events'
+import { hooks } from '../core/hooks'
 import { setStatus } from '../core/status/status'
 import { onStoredElsewhere, store, stored, storedFlag, storedJson, storeFlag, storeJson } from '../core/store'
 import { clamp, isRecord } from '../core/text'
@@ -204,6 +205,23 @@ function setGain(gain: number, smooth = false, seconds = GLIDE_S): boolean {
   return true
 }
 
+/** The new song's gain takes over while the old song still sounds through it. */
+export const gainFollows = event<{ from: number; to: number; seconds: number }>('gainFollows')
+const FOLLOW_S = 0.3
+
+function follow(gain: number) {
+  const node = _rt?.norm
+  if (!node) return
+  const { currentTime } = node.context
+  const from = node.gain.value
+  node.gain.cancelScheduledValues(0)
+  node.gain.setValueAtTime(from, currentTime)
+  node.gain.exponentialRampToValueAtTime(gain, currentTime + FOLLOW_S)
+  setNode = node
+  if (song) song.gain = gain
+  gainFollows({ from, to: gain, seconds: FOLLOW_S })
+}
+
 function remember(key: string, gain: number) {
   gains[key] = gain
   const keys = Object.keys(gains)
@@ -219,8 +237,11 @@ function measure() {
     // One song may follow another without a pause: the last note of the old one is not to click.
     const follows = !!song && setNode === _rt?.norm
     song = { key, since: now, read: 0, powers: [], peak: 0, done: !!known, gain: 1 }
-    setGain(known ?? 1, follows, 0.01)
+    if (hooks.crossfadeActive?.()) follow(known ?? 1)
+    else setGain(known ?? 1, follows, 0.01)
   }
+  // Two songs would be measured as one.
+  if (hooks.crossfadeActive?.()) song.since = now
   if (_rt?.norm !== setNode) setGain(song.gain)
   // What is heard must be of this song alone.
   if (!key || !ear || playerAudio.paused || now - Math.max(song.since, ear.since) < HEARD_MS) return

@@ -38,6 +38,8 @@ declare module '../core/hooks' {
     sleepEndsHere(): boolean
     /** Second at which the loop that the user has set begins; null without a loop. */
     loopStart(): number | null
+    /** A mix has called for the next song: the end of this one calls for nothing more. */
+    crossfadeLeads(): boolean
   }
 }
 
@@ -173,6 +175,7 @@ function songGoesOn() {
 
 /** The loaded source is over. It may have been only a part of the song. */
 function songEnds(ended: boolean) {
+  if (hooks.crossfadeLeads?.()) return
   const loop = hooks.loopStart?.()
   if (loop != null) return again(loop)
   if (songGoesOn()) return

@@ -95,7 +95,7 @@ function carryOut(i: number, request: PlayRequest) {
   delete item._dead
 
   setManualPause(!!request.paused)
-  request.pass ||= _plFadePass
+  request.pass ||= _plFadePass && !!request.auto
   if (!request.pass) hooks.crossfadeAbort?.()
   if (waiting) {
     // The old song may end during its fade; what the user chose still comes.

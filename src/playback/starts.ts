@@ -2,6 +2,7 @@ import { startAbLoop } from './ab_loop'
 import { startAutoResume } from './auto_resume'
 import { startAutoSkip } from './auto_skip'
 import { startBackground } from './background'
+import { startCrossfade } from './crossfade'
 import { startElementEvents } from './element_events'
 import { startErrors } from './errors'
 import { startFades } from './fades'
@@ -35,6 +36,7 @@ export const playbackStarts = {
   startRate,
   startAbLoop,
   startElementEvents,
+  startCrossfade,
   startSleep, // after the element's events: it hears of an end when the song has had its way
   startErrors,
   startFailing,

@@ -5,6 +5,9 @@ import { startBack } from './back'
 import { startBackKey } from './back_key'
 import { startChrome } from './chrome/chrome'
 import { startNowPlaying } from './chrome/now_playing'
+import { startMixCard } from './mix_card/mix_card'
+import { startMixControls } from './mix_controls/mix_controls'
+import { startMixTips } from './mix_controls/mix_tips'
 import { startEqPanel } from './eq/eq_panel'
 import { startPeqPanel } from './eq/peq_panel'
 import { startEqShare } from './eq/share'
@@ -31,6 +34,9 @@ import { startWindowBar } from './window_bar/window_bar'
 export const shellStarts = {
   startChrome,
   startNowPlaying,
+  startMixCard,
+  startMixControls,
+  startMixTips,
   startImmersive,
   startSettings,
   startRows,

@@ -1,0 +1,86 @@
+import { _hapt } from '../../core/haptics'
+import { _rotXY } from '../../core/page'
+
+const HOLD_MS = 430
+const MOVED_PX = 10
+const IDLE_MS = 3200
+
+export interface HoldCard {
+  readonly on: boolean
+  show(on: boolean): void
+  /** True for a click that only ends the holding, or closes the card. */
+  takesClick(): boolean
+}
+
+/** A card that opens while its button is held. It closes by a tap beside it, or when nobody touches it for a while.
+ *  `opened` places it. */
+export function holdCard(card: HTMLElement, button: HTMLElement, opened: () => void): HoldCard {
+  let holding = 0
+  let idle = 0
+  let at = { x: 0, y: 0 }
+  /** The click that the finger's release makes is still to come. */
+  let held = false
+
+  const show = (on: boolean) => {
+    clearTimeout(idle)
+    if (!on) {
+      held = false
+      if (card.contains(document.activeElement)) button.focus({ preventScroll: true })
+    }
+    card.classList.toggle('show', on)
+    card.inert = !on
+    if (on) opened()
+  }
+  const isOn = () => card.classList.contains('show')
+  const wait = () => {
+    clearTimeout(idle)
+    if (isOn()) idle = window.setTimeout(show, IDLE_MS, false)
+  }
+  const letGo = () => {
+    clearTimeout(holding)
+    wait()
+  }
+
+  button.addEventListener('pointerdown', (e) => {
+    if (e.button) return
+    clearTimeout(holding)
+    held = false
+    at = _rotXY(e)
+    holding = window.setTimeout(() => {
+      show(true)
+      held = true
+      _hapt(8)
+    }, HOLD_MS)
+  })
+  button.addEventListener('pointermove', (e) => {
+    const { x, y } = _rotXY(e)
+    if (Math.max(Math.abs(x - at.x), Math.abs(y - at.y)) > MOVED_PX) clearTimeout(holding)
+  })
+  for (const type of ['pointerup', 'pointercancel', 'pointerleave']) button.addEventListener(type, letGo)
+  // Held fingers open the system's own menu, too.
+  button.addEventListener('contextmenu', (e) => e.preventDefault())
+  card.addEventListener('pointerdown', wait)
+  document.addEventListener(
+    'pointerdown',
+    (e) => {
+      const target = e.target as Node
+      if (isOn() && !card.contains(target) && !button.contains(target)) show(false)
+    },
+    true,
+  )
+  return {
+    get on() {
+      return isOn()
+    },
+    show,
+    takesClick() {
+      if (held) {
+        held = false
+        return true
+      }
+      if (!isOn()) return false
+      show(false)
+      return true
+    },
+  }
+}

@@ -1,5 +1,5 @@
 import { event } from '../core/events'
-import { _CAR_MODE, _isAndroid, _LITE_MODE, _TV_MODE } from '../core/platform/platform'
+import { _CAR_MODE, _isAndroid, _LITE_MODE, _TV_MODE, isComputer } from '../core/platform/platform'
 import { store, stored, storedFlag, storeFlag } from '../core/store'
 import { currentItem, type PlaylistItem } from '../songs/list'
 
@@ -60,6 +60,6 @@ export function startSpectrumMode() {
   _autoSpecClosed = _LITE_MODE || storedFlag(CLOSED, _TV_MODE)
 
   const src = stored(SRC)
-  _specSrc = src === 'rt' || src === 'decode' ? src : _isAndroid ? 'rt' : 'decode'
+  _specSrc = src === 'rt' || src === 'decode' ? src : _isAndroid || isComputer ? 'rt' : 'decode'
   if (_CAR_MODE) _specSrc = 'rt'
 }

@@ -5,7 +5,7 @@ import { _plEnsureRealtime, _specLinked } from '../audio/link'
 import { _specSrc, _spectrumOn } from '../audio/spectrum_mode'
 import { hooks } from '../core/hooks'
 import { pageHidden, pageShown } from '../core/page_life'
-import { _isAndroid, _isIOS } from '../core/platform/platform'
+import { _isAndroid, _isIOS, isComputer } from '../core/platform/platform'
 import { _runLog, _runLogMirror } from '../core/runlog/runlog'
 import { setStatus } from '../core/status/status'
 import { _plManualPause } from '../songs/list'
@@ -98,7 +98,7 @@ function show() {
 
 function showRealtime() {
   if (audioCtx) wakeAudioCtx()
-  if (!wasPlaying) return
+  if (!wasPlaying || isComputer) return // nothing pauses there
   wasPlaying = false
   // The platform takes a moment to give the sound back.
   setTimeout(() => {

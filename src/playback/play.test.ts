@@ -7,7 +7,15 @@ import { _volGain, startOutput } from '../audio/output'
 import { startStatus } from '../core/status/status'
 import { _plPlayBtnClick } from '../playlist/panel/play_button'
 import { songStarted } from '../songs/events'
-import { _plIdx, _plItems, type PlaylistItem, setItems } from '../songs/list'
+import {
+  _plIdx,
+  _plItems,
+  _plManualPause,
+  _plSwitching,
+  type PlaylistItem,
+  setItems,
+  setSwitching,
+} from '../songs/list'
 import { _plPause, startFades } from './fades'
 import { setLeftAt } from './interrupted'
 import { _plPlay, playOn } from './play'
@@ -102,6 +110,22 @@ test('a pause fades out; neither a seek nor the next song undoes it, ▶ does', 
   _plPlayBtnClick()
   vi.advanceTimersByTime(1000)
   expect([el.paused, el.volume]).toEqual([false, 1])
+})
+
+test('next and then a pause: the new song stands there, paused; ▶ during a song changes nothing', async () => {
+  _plPlay(0)
+  await sounds()
+  setSwitching(false) // as the element's "play" does
+  _plResume()
+  expect(_plSwitching).toBe(false)
+  _plNext(true)
+  _plPause()
+  await expect.poll(now).toBe('B')
+  expect([playerAudio.paused, _plManualPause, _plSwitching]).toEqual([true, true, false])
+  _plResume()
+  await sounds()
+  await expect.poll(() => playerAudio.volume).toBe(1)
+  expect(now()).toBe('B')
 })
 
 test('▶ loads a song anew that lost its source, and goes on where it stood', async () => {

@@ -28,6 +28,10 @@ export function _plResume() {
   if (!hasSource() || el.error) return _plPlay(_plIdx, { at: leftAt?.item === item ? leftAt.sec : 0 })
   setManualPause(false)
   if (keepPlaying()) return _plSyncPlayUi(true)
+  if (!el.paused && !el.ended) {
+    if (_rt) wakeAudioCtx()
+    return
+  }
   setSwitching(true)
   if (_specSrc === 'rt') resumeRealtime(el)
   else play(el)

@@ -3,7 +3,7 @@ import { _specSrc, setSpecSrc } from '../audio/spectrum_mode'
 import { _idb, idbGet, idbPut } from '../core/db/db'
 import { hooks } from '../core/hooks'
 import { pageLeft } from '../core/page_life'
-import { _CAR_MODE, Policy } from '../core/platform/platform'
+import { _CAR_MODE, isComputer, Policy } from '../core/platform/platform'
 import { setStatus } from '../core/status/status'
 import { stored, storedJson, storeJson } from '../core/store'
 import { isRecord, leFmt } from '../core/text'
@@ -185,7 +185,8 @@ export async function _plRestorePlaybackState() {
 /** The settings have the newer choice; the snapshot helps where they were cleared. */
 function restoreModes({ shuffle, repeatOne, specSrc }: Partial<PlaybackSnapshot>) {
   if (!stored('zv_play_mode')) setPlayMode(repeatOne ? 'one' : shuffle ? 'shuffle' : 'loop')
-  if (!stored('zv_spec_src') && !_CAR_MODE && (specSrc === 'rt' || specSrc === 'decode'))
+  // Computers have another default by now, and what played there before was no choice.
+  if (!stored('zv_spec_src') && !_CAR_MODE && !isComputer && (specSrc === 'rt' || specSrc === 'decode'))
     setSpecSrc(specSrc, false)
 }
 

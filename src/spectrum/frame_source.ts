@@ -24,7 +24,7 @@ import {
   loudestDb,
   micTrack,
 } from './spectrum_debug/spectrum_debug'
-import { _rtCapture, _specCur, _specFrameAt, measureChain } from './tables'
+import { _specCur, _specFrameAt, measureChain } from './tables'
 
 // Decides, for every frame that the screen shows, which 64 bands the picture follows: the player's or the
 // microphone's. The desktop's own sound comes by the link, which writes its frames itself.
@@ -88,8 +88,8 @@ let pulse = 0
 function fromPlayer() {
   const el = playerAudio
   const playing = !el.paused
-  // The capture grows with the song, whether a wave is drawn or not.
-  const captured = playing && _specSrc === 'rt' ? _rtCapture(null) : null
+  const wanted = _spectrumOn || hooks.milkActive?.() || hooks.beatNeeded?.()
+  const captured = playing && wanted && _specSrc === 'rt' && _rt ? measureChain(_rt) : null
   // A pause, or a song that waits for its bytes, tells nothing about the chain.
   const sounds = captured && el.readyState > el.HAVE_CURRENT_DATA
   if (sounds && _spectrumOn && _plRealTimeLabel) watchChain()
@@ -110,7 +110,7 @@ function playerFrame(captured: SpectrumFrame | null): SpectrumFrame | null {
     return _specFrameAt(songTime() - _avOffSec)
   }
   if (captured && ((_spectrumOn && _plRealTimeLabel) || milk || hooks.beatNeeded?.())) return captured
-  if (_spectrumOn && _ctxRunning() && _plEnsureRealtime()) return captured ?? _rtCapture(null)
+  if (_spectrumOn && _ctxRunning() && _plEnsureRealtime()) return captured ?? (_rt && measureChain(_rt))
   return _bsZero
 }
 

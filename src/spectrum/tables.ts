@@ -1,21 +1,18 @@
-import { _rt, type RealtimeChain } from '../audio/chain'
+import type { RealtimeChain } from '../audio/chain'
 import { FFT_BINS, type SpectrumFrame } from '../audio/features'
 import { _idb, _idbReq } from '../core/db/db'
-import { pageHidden } from '../core/page_life'
-import { songLength, songTime } from '../playback/position'
-import { copiesDeleted, songChanging } from '../songs/events'
-import { _plKey } from '../songs/key'
-import { currentItem } from '../songs/list'
+import { storedFlag, storeFlag } from '../core/store'
+import { copiesDeleted } from '../songs/events'
+import { _plLibReady } from '../storage/library_ready'
 import { _bsPline, _bsZero } from './band_pipeline'
 
 // A song's frames, stored: the spectrum moves with the song's time alone while the element plays natively. Library
-// servers make the tables (`remote_tables`). What the realtime chain measures is kept in the same form.
+// servers make the tables (`remote_tables`).
 
 export const SPEC_FPS = 30
 /** Records of any other version count as missing. */
 export const SPEC_ALGO_VER = 6
 export const SPEC_SEG_SEC = 30
-const LONGEST_CAPTURE_SEC = 4 * 3600
 
 export interface SpectrumTable {
   /** The song, as `_plKey` names it. */
@@ -36,7 +33,7 @@ export interface SpectrumRecord {
   fps: number
   n: number
   frames?: ArrayBuffer
-  /** Incomplete, and so never drawn: a server's table on its way, or a capture. */
+  /** Incomplete, and so never drawn: a server's table on its way, or a capture of an older version. */
   p?: boolean
   rt?: boolean
   srv?: boolean
@@ -52,12 +49,21 @@ export function setSpecCur(table: SpectrumTable | null) {
 }
 
 export function startSpectrumTables() {
-  pageHidden.on(_rtFlush)
   copiesDeleted.on((keys) => void _specDeleteAll(...keys))
-  songChanging.on(() => {
-    _rtFlush()
-    dropCapture()
-  })
+  void _plLibReady.then(dropCaptures)
+}
+
+const NO_CAPTURES = 'zv_spec_no_rt'
+
+/** Older versions stored what they measured of every song. Nobody reads that. */
+async function dropCaptures() {
+  if (!_idb || storedFlag(NO_CAPTURES)) return
+  const done = await _idbReq('spec', 'readwrite', async (store) => {
+    for (let cursor = await store.openCursor(); cursor; cursor = await cursor.continue())
+      if ((cursor.value as SpectrumRecord).rt) await cursor.delete()
+    return true
+  }).catch(() => false)
+  if (done) storeFlag(NO_CAPTURES, true)
 }
 
 export const isComplete = (record: SpectrumRecord | undefined) =>
@@ -106,65 +112,8 @@ export function _specFrameAt(sec: number): SpectrumFrame {
   return looked
 }
 
-/** The frames of the playing song as the realtime chain measures them. */
-let _rtSpec: (SpectrumTable & { valid: Uint8Array }) | null = null
-export function dropCapture() {
-  _rtSpec = null
-}
-
 /** The frame of what sounds in the realtime chain now. */
 export function measureChain({ an, db }: RealtimeChain): SpectrumFrame {
   an.getFloatFrequencyData(db)
   return _bsPline(db)
-}
-
-/** Measures the same and keeps it. Without a chain the answer is `otherwise`. */
-export function _rtCapture(otherwise: SpectrumFrame | null): SpectrumFrame | null {
-  if (!_rt) return otherwise
-  const frame = measureChain(_rt)
-  const item = currentItem()
-  if (item) keep(frame, _plKey(item))
-  return frame
-}
-
-function keep(frame: SpectrumFrame, key: string) {
-  const at = Math.max(0, Math.round(songTime() * SPEC_FPS))
-  if (_rtSpec && _rtSpec.key !== key) {
-    _rtFlush()
-    dropCapture()
-  }
-  _rtSpec ??= newCapture(key, at)
-  if (at >= _rtSpec.n) return
-  _specQuantize(frame, _rtSpec.frames, at * FFT_BINS)
-  _rtSpec.valid[at] = 1
-}
-
-function newCapture(key: string, at: number) {
-  const wanted = Math.max(at + 8192, Math.ceil((songLength() || 3600) * SPEC_FPS) + 64)
-  const n = Math.min(wanted, LONGEST_CAPTURE_SEC * SPEC_FPS)
-  return {
-    key,
-    fps: SPEC_FPS,
-    n,
-    frames: new Uint8Array(n * FFT_BINS),
-    valid: new Uint8Array(n),
-    srv: false,
-  }
-}
-
-export function _specQuantize(frame: SpectrumFrame, into: Uint8Array, offset = 0) {
-  for (let i = 0; i < FFT_BINS; i++) {
-    into[offset + i] = Math.min(1, Math.max(0, frame[i] as number)) * 255 + 0.5
-  }
-}
-
-/** Stores the capture. A complete table stays. */
-export function _rtFlush() {
-  if (!_idb || !_rtSpec) return
-  const { key, fps, n, frames, valid } = _rtSpec
-  const record = { p: true, rt: true, v: SPEC_ALGO_VER, fps, n, frames: frames.buffer, valid: valid.buffer }
-  _idbReq('spec', 'readwrite', async (store) => {
-    const before = (await store.get(key)) as SpectrumRecord | undefined
-    if (!isComplete(before)) await store.put(record, key)
-  }).catch(() => {})
 }

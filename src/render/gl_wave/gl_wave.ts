@@ -1,4 +1,4 @@
-import { _spectrumOn } from '../../audio/spectrum_mode'
+import { _autoSpecClosed, _spectrumOn } from '../../audio/spectrum_mode'
 import { event } from '../../core/events'
 import { hooks } from '../../core/hooks'
 import { foreground, H, W } from '../../core/layout/layout'
@@ -90,6 +90,16 @@ function die(why: unknown) {
   gpu = null
   show(false)
   _renderSpecGpuBtn()
+}
+
+const START_MS = 1500
+
+/** Making it ready takes up to a second, which must not lie between a tap and the sound. */
+export function startGlWave() {
+  const make = () => {
+    if (_fxUsable() && !_autoSpecClosed) _fxInit()
+  }
+  setTimeout(() => ('requestIdleCallback' in window ? requestIdleCallback(make) : make()), START_MS)
 }
 
 /** The graphics processor, made ready once; null where there is none. */

@@ -95,9 +95,8 @@ export async function enable() {
     if (milkScope.k !== 'all' && !milkPool().length) chooseScope({ k: 'all', p: '' })
     if (!curName || dislikes.has(curName) || !applyPreset(curName)) loadRandomPreset()
     await loadWanted()
-    // The wave was switched on meanwhile.
-    if (!milkActive()) return
     milkRender()
+    if (!milkActive()) return // the wave was switched on meanwhile
     // Only now: a visual that fails leaves the wave as it was.
     if (_spectrumOn) _plSpectrumOff(true)
     milkOn = true

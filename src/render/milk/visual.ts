@@ -1,5 +1,6 @@
-import { _rt, chainChanged } from '../../audio/chain'
+import { _rt, _rtSoundAlive, chainChanged } from '../../audio/chain'
 import { analyser, audioCtx, ctxResumed, ensureAudioCtx } from '../../audio/context'
+import { playerAudio } from '../../audio/element'
 import { features } from '../../audio/features'
 import { _plEnsureRealtime, _plFreshAudioCtx } from '../../audio/link'
 import { _applyVolume } from '../../audio/output'
@@ -46,13 +47,16 @@ export const milkStuck = event('milkStuck')
 
 const FRAME_MS = 16
 const CHECK_MS = 3000
+/** A song may be in a silent place. */
+const LINK_MS = 600
 const FAILED_MOST = 30
 const DPR_MOST = 1.5
 
 /** Puts the canvas into the page and draws on it, until `stopVisual`. */
 export async function startVisual() {
   const { renderer: factory, pack } = await ensureLibs()
-  const ctx = await openTap()
+  await listenToSong()
+  const ctx = ensureAudioCtx()
   const canvas = document.createElement('canvas')
   canvas.id = 'milkCanvas'
   canvas.className = 'scene'
@@ -92,6 +96,8 @@ export async function startVisual() {
   let frame = requestAnimationFrame(function draw(now) {
     frame = requestAnimationFrame(draw)
     if (!visual || now - visual.drawn < FRAME_MS) return
+    // Without a preset the package draws one of its own, which would only hold up the first.
+    if (work && !visual.runs) return
     visual.drawn = now
     milkRender()
   })
@@ -103,8 +109,8 @@ export function stopVisual() {
   visual = null
   wanted = null
   endTrial()
-  stars.canvas.style.opacity = ''
   if (!was) return
+  stars.canvas.style.opacity = ''
   was.end()
   release(was)
   was.canvas.remove()
@@ -184,15 +190,19 @@ function follow() {
 
 // Sound
 
-/** Takes the player's sound into the audio graph, where it can be heard. */
-async function openTap() {
+/** Takes the player's song into the audio graph, where the renderer hears it. The page must be idle until it sounds
+ *  there: a song that is just changing its way falls silent for as long as the page is busy. */
+async function listenToSong() {
   await ctxResumed()
-  if (features.source === 'player' && !_plEnsureRealtime() && _plFreshAudioCtx()) {
+  if (features.source !== 'player' || _rt) return
+  if (!_plEnsureRealtime() && _plFreshAudioCtx()) {
     await ctxResumed()
     _plEnsureRealtime()
   }
   _applyVolume()
-  return ensureAudioCtx()
+  const until = performance.now() + LINK_MS
+  while (_rt && !playerAudio.paused && !_rtSoundAlive() && performance.now() < until)
+    await new Promise((next) => setTimeout(next, 20))
 }
 
 /** The chain and the context come and go; a hidden page is left alone. */

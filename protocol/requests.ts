@@ -15,6 +15,8 @@ interface Done {
 /** What a page asks a server for, by method and path: what it sends, and the JSON that it gets. */
 export interface Requests {
   'GET /api/health': { reply: HealthReply }
+  /** The app packages that the owner hands out. */
+  'GET /api/apk-list': { reply: { ok: boolean; items: { name: string; size: number }[] } }
   'POST /api/client/param': { body: HeartbeatBody; reply: HeartbeatReply }
   'POST /api/client/diag': { body: DiagnosticsUpload; reply: Done }
 

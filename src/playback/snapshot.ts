@@ -24,7 +24,7 @@ import {
 import { isBigSong } from '../storage/big_files'
 import { _plLibReady } from '../storage/library_ready'
 import { loadFile } from '../storage/song_file'
-import { _autoResumeOn } from './auto_resume'
+import { resumesNow } from './auto_resume'
 import { _plHistSeed } from './history'
 import { setLeftAt, setRestoring, setRtBgPending } from './interrupted'
 import { give } from './player'
@@ -215,9 +215,9 @@ async function layReady(
   const ready = await load(item, at, givesWay)
   if (givesWay()) return
   listChanged()
-  const note = !ready ? '（大文件请手动点播）' : playing && !_autoResumeOn ? '（点播放继续）' : ''
+  const note = !ready ? '（大文件请手动点播）' : playing && !resumesNow() ? '（点播放继续）' : ''
   setStatus(`● 已恢复上次播放：${item.name || '歌曲'}${at ? `（${leFmt(at)}）` : ''}${note}`)
-  if (!ready || !playing || !_autoResumeOn) return
+  if (!ready || !playing || !resumesNow()) return
   playerAudio.play().catch(() => {
     // Before the first touch browsers refuse. In realtime mode that touch resumes the song.
     if (_specSrc === 'rt') setRtBgPending(true)

@@ -29,6 +29,10 @@ import { startVersionCheck, startVersionNotice } from './start/version_check'
 import { startWorkerHook } from './start/worker_hook'
 import { startTapOutside } from './tap_outside'
 import { startTimerPanel } from './timer/timer'
+import { startInstall } from './update/install'
+import { startShellUpdate } from './update/shell_update'
+import { startUpdate } from './update/update'
+import { startVisibilityLog } from './start/visibility_log'
 import { startWindowBar } from './window_bar/window_bar'
 
 export const shellStarts = {
@@ -64,5 +68,9 @@ export const shellStarts = {
   startAppCard,
   startWindowBar,
   startVersionCheck,
+  startUpdate,
+  startVisibilityLog,
+  startShellUpdate,
+  startInstall,
   startTapOutside, // last: whoever opens something with a click has had it
 }

@@ -35,11 +35,13 @@ self.addEventListener('message', (event) => {
 
 self.addEventListener('fetch', (event) => {
   const { request } = event
-  const { origin, pathname } = new URL(request.url)
+  const { origin, pathname, searchParams } = new URL(request.url)
   if (request.method === 'POST' && pathname === '/_share') return event.respondWith(share(request))
   if (request.method !== 'GET') return
   if (pathname.startsWith(_SW_STREAM_PREFIX)) return event.respondWith(streamResponse(request))
   if (origin !== location.origin || pathname.includes('/api/') || PACKAGE.test(pathname)) return
+  // Somebody wants to know what the server has now: a copy would be no answer.
+  if (searchParams.has('t')) return
   if (request.mode === 'navigate') event.waitUntil(revalidated())
   event.respondWith(fileResponse(event))
 })

@@ -16,6 +16,9 @@ export let _isLanHost = false
  *  before this page was opened. A login is valid only under the one it was made with. */
 export const chosenApi = { now: '', before: '' }
 
+/** Where updates come from, also for a page without a server of its own. */
+export const _apiBaseSafe = () => API_BASE || DIRECT_BASE
+
 export function startApiBase() {
   const { protocol, hostname, origin, search } = location
   CLOUD_MODE = protocol === 'https:' && hostname.endsWith(STATIC_PAGES_DOMAIN)

@@ -2,6 +2,7 @@ import { _diagError, _runtimeHealth } from '../../core/diagnostics/runtime'
 import { inAppShell, inDesktopShell } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { store, stored } from '../../core/store'
+import { _verNewer } from '../update/version'
 
 /** Says once after an update that there was one. */
 export function startVersionNotice() {
@@ -19,6 +20,8 @@ export function startVersionCheck() {
     if (line) line.textContent = `${version ? `服务器 ${version}` : '服务器未响应'} @ ${location.host}`
     if (!version || version === VERSION || inAppShell || inDesktopShell) return
     _diagError(`version mismatch client=${VERSION} service=${version}`)
-    setStatus(`⚠️ 前后端版本不一致：客户端 ${VERSION}，服务器 ${version}，请刷新/重启服务`)
+    // A newer one is offered instead.
+    if (!_verNewer(version, VERSION))
+      setStatus(`⚠️ 前后端版本不一致：客户端 ${VERSION}，服务器 ${version}，请刷新/重启服务`)
   }, 1200)
 }

@@ -170,6 +170,7 @@ function ownState(doc: Partial<CloudState> | null): CloudState {
   }))
   // A device that has lost its songs, or never had any, does not speak for the others.
   const speaks = library.length > 0 || storedFlag(EMPTIED)
+  if (library.length) store(EMPTIED, null)
   return {
     liked: [..._plLikedKeys].filter((key) => Object.hasOwn(lt, key)),
     recent: _plRecentKeys.slice(0, MOST_RECENT),

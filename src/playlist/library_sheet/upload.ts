@@ -63,7 +63,8 @@ async function send(files: readonly File[]) {
     count.failed && `（失败 ${count.failed} 首${why && `：${why}`}）`,
   ]
   setStatus(`● 云端曲库：新增 ${count.added} 首${more.filter(Boolean).join('')}`)
-  await _plOnlineFetch(true).catch(() => {})
+  // In the background: what has become of the songs stays to be read.
+  await _plOnlineFetch(true, true).catch(() => {})
 }
 
 export function startUpload() {

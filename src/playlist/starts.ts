@@ -1,3 +1,5 @@
+import { startLibraryRows } from './facts/library_rows'
+import { startSongInfo } from './song_info/song_info'
 import { startBall } from './ball/ball'
 import { startSearchBar } from './find/search_bar'
 import { startSongText } from './find/song_text'
@@ -39,6 +41,8 @@ export const playlistStarts = {
   startTabs,
   _plSwipeInit,
   startPanel,
+  startSongInfo,
+  startLibraryRows,
   startRowMenu,
   startRail,
   startThumb,

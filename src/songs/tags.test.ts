@@ -20,14 +20,19 @@ test('titles and artists lie over the names that songs are known by', () => {
   expect([__zvTagDel('a|1'), __zvTagDel('a|1'), saved()]).toEqual([true, false, ['b|2']])
 })
 
-test('800 songs are remembered; the one saved longest ago goes, and the lists draw once', () => {
+test('800 songs are remembered; the one read longest ago goes, never one that the user wrote, and the lists draw once', () => {
   vi.useFakeTimers()
   const draws = vi.fn()
   const stop = listChanged.on(draws)
-  localStorage.zv_tags_v1 = JSON.stringify({ old: { t: 'x' } })
+  localStorage.zv_tags_v1 = JSON.stringify({ own: { t: 'x', own: true }, old: { t: 'x' } })
   startTags()
-  for (let i = 0; i < 800; i++) __zvTagSave(String(`s${i}`), { t: 'x' })
-  expect([_zvTags.size, _zvTags.has('old'), saved().length]).toEqual([800, false, 800])
+  for (let i = 0; i < 799; i++) __zvTagSave(String(`s${i}`), { t: 'x' })
+  expect([_zvTags.size, _zvTags.has('old'), _zvTags.has('own'), saved().length]).toEqual([
+    800,
+    false,
+    true,
+    800,
+  ])
   vi.advanceTimersByTime(400)
   expect(draws).toHaveBeenCalledOnce()
   stop()

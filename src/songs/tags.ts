@@ -20,6 +20,8 @@ export interface SongTags {
   al: string
   /** When it was saved, ms; 0 when unknown. */
   ts: number
+  /** The user wrote it: what files say of themselves never takes its place. */
+  own?: true
 }
 
 const known = new Map<string, SongTags>()
@@ -40,7 +42,9 @@ function read() {
   known.clear()
   for (const [key, value] of Object.entries(storedJson(KEY, {}, isRecord)).slice(0, MOST)) {
     const tags = isRecord(value) && tagsOf(value, Number(value.ts) || 0)
-    if (tags) known.set(key, tags)
+    if (!tags) continue
+    if (isRecord(value) && value.own) tags.own = true
+    known.set(key, tags)
   }
 }
 
@@ -63,15 +67,17 @@ export function startTags() {
 
 const save = () => keep(KEY, Object.fromEntries(_zvTags))
 
-/** Stores what is known of a song; false when that is nothing. */
-export function __zvTagSave(key: string, fields: Fields): boolean {
+/** Stores what is known of a song; false when that is nothing. `own`: the user wrote it. */
+export function __zvTagSave(key: string, fields: Fields, own = known.get(key)?.own): boolean {
   const tags = key && fields ? tagsOf(fields, Date.now()) : null
   if (!tags) return false
   for (const field of ['t', 'a', 'al'] as const) tags[field] = tags[field].slice(0, MOST_CHARS)
+  if (own) tags.own = true
   known.set(key, tags)
   tagsRevision++
   while (_zvTags.size > MOST) {
-    const [oldest] = [..._zvTags].reduce((a, b) => (b[1].ts < a[1].ts ? b : a))
+    const read = [..._zvTags].filter(([, one]) => !one.own)
+    const [oldest] = (read.length ? read : [..._zvTags]).reduce((a, b) => (b[1].ts < a[1].ts ? b : a))
     known.delete(oldest)
   }
   save()

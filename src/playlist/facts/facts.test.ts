@@ -1,0 +1,72 @@
+import { beforeEach, expect, test } from 'vitest'
+import { startElement } from '../../audio/element'
+import { openDatabase } from '../../core/db/db'
+import { part } from '../../core/markup'
+import { startStatus } from '../../core/status/status'
+import { setOnlineList } from '../../online/cloud_rows'
+import { _plKey } from '../../songs/key'
+import { setItems } from '../../songs/list'
+import { __zvTagDel, _zvTitle } from '../../songs/tags'
+import { _zvSongInfo } from '../song_info/song_info'
+import { factsDialog } from './facts'
+import { _zvLibStats, _zvLibStatsText } from './library_stats'
+import { _zvStorageText } from './storage_stats'
+
+const facts = () =>
+  [...document.querySelectorAll('.fact')].map((el) => [...el.children].map((one) => one.textContent).join(''))
+const buttons = () => [...document.querySelectorAll<HTMLElement>('.ask-row .btn')]
+const press = (text: string) =>
+  buttons()
+    .find((el) => el.textContent === text)
+    ?.click()
+
+beforeEach(async () => {
+  startStatus()
+  startElement()
+  await openDatabase()
+})
+
+test("a song's facts, and its tags in the user's own words", async () => {
+  const song = { name: '周末 - 晴空', size: 5, ext: 'mp3' }
+  const key = _plKey(song)
+  setItems([{ name: 'other', size: 1 }, song], 0)
+  _zvSongInfo(song)
+  expect(facts().slice(0, 4)).toEqual(['歌名：晴空', '歌手：周末', '专辑：—', '文件：周末 - 晴空.mp3'])
+  await expect.poll(() => facts()[4]).toBe('时长：—')
+  press('✎ 编辑标签')
+  const fields = [...document.querySelectorAll<HTMLInputElement>('.ask input')]
+  expect(fields.map(({ value }) => value)).toEqual(['周末 - 晴空', '', ''])
+  for (const field of fields) field.value = ' '
+  press('保存并应用')
+  expect(part('#status').textContent).toBe('⚠ 至少填一项')
+  ;(fields[0] as HTMLInputElement).value = '新'
+  press('保存并应用')
+  expect([_zvTitle(song), part('#status').textContent]).toEqual(['新', '✎ 标签已保存：新'])
+
+  __zvTagDel(key)
+  _zvSongInfo({ id: 'r', name: 'row', size: 1, fkey: 'row|1' })
+  expect([facts()[4], facts()[5], buttons().length]).toEqual(['时长：—', '来源：云端曲库', 1])
+})
+
+test('the collection is counted, and its duplicates', () => {
+  setItems([], -1)
+  expect(_zvLibStatsText()).toMatch('曲库还是空的')
+  const of = (name: string, size: number, n: number) => Array.from({ length: n }, () => ({ name, size }))
+  setItems([...of('a', 1000, 3), ...of('b', 2000, 2)], -1)
+  setOnlineList(['a', 'c', 'd'].map((name) => ({ id: name, name, size: 1000, fkey: `${name}|1000` })))
+  expect(_zvLibStats()).toMatchObject({ total: 7, local: 5, cloud: 2, cloudCached: 1, bytes: 7000, dup: 3 })
+  setOnlineList([])
+})
+
+test('the text of a dialog stays word for word, however it is laid out', () => {
+  const none = { opfN: 0, opfB: 0, covN: 0, covB: 0, lsB: 0 }
+  for (const text of [
+    _zvStorageText({ ...none, usage: 9, quota: 3 }),
+    _zvStorageText({ ...none, usage: 9, quota: 0 }),
+    _zvLibStatsText(),
+  ])
+    expect(factsDialog('🗂 存储管理', text)?.textContent?.replace(/ · /g, '')).toBe(
+      text.replace(/\n| · /g, ''),
+    )
+  expect(_zvStorageText({ ...none, usage: 9, quota: 3 })).toMatch('（100%）')
+})

@@ -26,8 +26,9 @@ export function inTurn<T>(work: () => Promise<T>): Promise<T> {
 
 /** Songs that should be on this device and are not. */
 async function missing(): Promise<PlaylistItem[]> {
-  const [keys, files] = await Promise.all([idbKeys('files'), filesNow()])
-  const held = new Set(keys)
+  // In this order: big songs move from the one into the other.
+  const held = new Set(await idbKeys('files'))
+  const files = await filesNow()
   for (const key of _opfList.keys())
     if (files && !files.has(key)) {
       noteHeld(key, null)

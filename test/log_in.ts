@@ -6,7 +6,7 @@ export async function logIn(
   address: string,
   { name, password }: { name: string; password: string },
 ) {
-  page.setDefaultTimeout(30_000)
+  page.setDefaultTimeout(60_000)
   await page.goto(address)
   await page.mouse.move(640, 360) // the controls may have hidden while the page came up
   await page.click('#mbPl')

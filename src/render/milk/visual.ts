@@ -33,6 +33,8 @@ interface Visual {
   drawn: number
   /** Frames in a row that failed. */
   failed: number
+  /** There is no graphics context to be had now: the next check tries again. */
+  waits: boolean
   end(): void
 }
 let visual: Visual | null = null
@@ -86,6 +88,7 @@ export async function startVisual() {
     runs: '',
     drawn: 0,
     failed: 0,
+    waits: false,
     end() {
       clearInterval(timer)
       cancelAnimationFrame(frame)
@@ -157,9 +160,11 @@ function renew(ctx: AudioContext) {
   try {
     visual.renderer = create(make, canvas, ctx, images)
   } catch (error) {
-    return fault('milk', error) // the next check tries again
+    visual.waits = true
+    return fault('milk', error)
   }
   visual.ctx = ctx
+  visual.waits = false
   visual.tap = null
   visual.runs = ''
   connectTap()
@@ -209,9 +214,9 @@ async function listenToSong() {
 async function checkTap() {
   if (!visual || document.hidden) return
   await ctxResumed()
+  if (!visual || document.hidden) return
   if (features.source === 'player') _plEnsureRealtime()
-  if (visual && (visual.renderer.gl.isContextLost() || (audioCtx && audioCtx !== visual.ctx)))
-    renew(ensureAudioCtx())
+  if (visual.renderer.gl.isContextLost() || (audioCtx && audioCtx !== visual.ctx)) renew(ensureAudioCtx())
   connectTap()
 }
 
@@ -231,7 +236,7 @@ function connectTap() {
 export function milkRender() {
   if (!visual) return
   const { renderer } = visual
-  if (renderer.gl.isContextLost()) return renew(visual.ctx)
+  if (renderer.gl.isContextLost()) return visual.waits ? undefined : renew(visual.ctx)
   const from = performance.now()
   try {
     renderer.render()

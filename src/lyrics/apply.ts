@@ -13,6 +13,7 @@ import {
 } from './clock'
 import { setRecogIdle } from './controls/recog_state'
 import { showEmptyTip } from './empty_tip/empty_tip'
+import { recordHistory } from './history'
 import { parseLRC } from './lrc'
 import { lyrics, setLyrics } from './lyric_state'
 
@@ -55,6 +56,7 @@ export function applyLyrics(message: Omit<LyricsMessage, 'type'>) {
 
   const label = labelOf(source)
   if (timed.length) {
+    if (!source.includes('manual_')) recordHistory(title, artist)
     showEmptyTip()
     setStatus(`${label}: ${title} - ${artist} (${timed.length} 行同步歌词)`)
   } else if (plain.length)

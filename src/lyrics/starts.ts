@@ -6,6 +6,7 @@ import { startSourceControl } from './controls/source'
 import { startFly } from './fly'
 import { startGlyphs } from './glyphs'
 import { startLockMonitor } from './lock_monitor'
+import { startHistory } from './history'
 import { startLockSync } from './lock_sync'
 import { startLocks } from './locks'
 import { startLyricState } from './lyric_state'
@@ -17,6 +18,7 @@ export const lyricsStarts = {
   startVocalEnhance,
   startLyricState,
   startLocks,
+  startHistory,
   startApply,
   startVersions,
   startClips,

@@ -16,6 +16,7 @@ import { startImmersive } from './immersive'
 import { startKeys } from './keys'
 import { startMilkPanels } from './milk/milk'
 import { startLockEditor } from './lock_editor/lock_editor'
+import { startRecogHistory } from './recog_history/recog_history'
 import { startRemoteFocus } from './remote_focus'
 import { startRotation } from './rotation'
 import { startLyricRows } from './settings/lyric_rows'
@@ -48,6 +49,7 @@ export const shellStarts = {
   startTimeRows,
   startMixRows,
   startLockEditor,
+  startRecogHistory,
   startAbPanel,
   startTimerPanel,
   startEqPanel,

@@ -4,9 +4,17 @@ import { holdSearched, LOOKUP } from '../clock'
 import { hasLink, sendToLink } from '../link'
 import { cloudSearch } from '../recognise'
 
-export function searchLyrics(query: string) {
-  if (!hasLink()) return void cloudSearch(query)
-  if (!sendToLink({ type: 'lookup_lyrics', query })) return setStatus('⚠ 未连上音频服务')
+/** False when nobody can be asked now, which it says. */
+export function searchLyrics(query: string): boolean {
+  if (!hasLink()) {
+    void cloudSearch(query)
+    return true
+  }
+  if (!sendToLink({ type: 'lookup_lyrics', query })) {
+    setStatus('⚠ 未连上音频服务')
+    return false
+  }
   setStatus(`🔍 正在搜索: ${query}`)
   holdSearched(LOOKUP, manualBeforeLookup())
+  return true
 }

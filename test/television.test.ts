@@ -19,6 +19,8 @@ test('a television: always a focus, and Back closes one layer before it leaves',
   await page.keyboard.press('Enter')
   await expect.poll(() => focused(page)).toBe('set-go')
   const open = page.locator('#settingsPanel.show:not(.closing)')
+  // Enlarged, so that it is read from the sofa.
+  expect((await page.locator('#eqRow').boundingBox())?.height).toBeGreaterThan(100)
   await page.goBack()
   await expect.poll(() => open.count()).toBe(0)
   await expect.poll(() => focused(page)).toBe('settingsBtn')

@@ -5,8 +5,11 @@ import { PUBLIC_ENTRY } from '../settings'
 const LATE_MS = 3500
 const loaded = () => (window as { _zvLoaded?: boolean })._zvLoaded
 
-/** Returns what closes the message. */
+let closeLast = () => {}
+
+/** Shows the newest message, in place of the one before. Returns what closes it. */
 function report(text: string) {
+  closeLast()
   const box = document.createElement('div')
   const bar = document.createElement('div')
   const hint = document.createElement('span')
@@ -29,6 +32,7 @@ function report(text: string) {
   addEventListener('keydown', onKey)
   document.body.appendChild(box)
   close.focus()
+  closeLast = end
   return end
 }
 
@@ -39,7 +43,10 @@ if (isTv(navigator)) {
   addEventListener('error', (e) => {
     if (!e.message || aborted(e.error)) return
     const stack = String(e.error?.stack ?? '').slice(0, 500)
-    report(`❌ JS 执行崩了！\n\n${e.message}\n\n行 ${e.lineno} 列 ${e.colno}\n\n${stack}`)
+    report(
+      `❌ JS 执行崩了！\n\n${e.error?.name || 'Error'}: ${e.error?.message || e.message}\n\n` +
+        `行 ${e.lineno || '?'} 列 ${e.colno || '?'}\n\n${stack}`,
+    )
   })
   addEventListener('unhandledrejection', ({ reason }) =>
     report(`❌ Promise 崩了！\n\n${reason?.message ?? reason}`),

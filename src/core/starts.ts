@@ -11,6 +11,7 @@ import { startJankProbe } from './runlog/jank'
 import { startRunLog } from './runlog/runlog'
 import { startAccount } from './server/account'
 import { startApiBase } from './server/api_base'
+import { startTvZoom } from './platform/tv_zoom'
 import { startStatus } from './status/status'
 
 export const coreStarts = {
@@ -24,6 +25,7 @@ export const coreStarts = {
   startApiBase,
   startAccount, // after the address: a login belongs to one
   startPlatform, // the classes that layout and styles go by
+  startTvZoom,
   startStatus,
   startLayout,
   startViewportRecord,

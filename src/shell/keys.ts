@@ -92,6 +92,14 @@ const mediaKeys: Record<string, () => void> = {
   MediaTrackPrevious: () => _plPrev(false, true),
 }
 
+/** Browsers press controls of their own by these keys; fields take them as text. */
+const pressedByBrowser = (el: Element, key: string) =>
+  el.matches(
+    key === ' '
+      ? 'button, input, textarea, select, summary'
+      : 'body, section, button, a[href], textarea, select, summary, input:not([type=checkbox], [type=radio])',
+  )
+
 /** Remote controls of televisions and cars. */
 function onRemoteKey(e: KeyboardEvent) {
   if (e.defaultPrevented) return
@@ -100,11 +108,15 @@ function onRemoteKey(e: KeyboardEvent) {
     if (!e.repeat) media()
     e.preventDefault()
   }
-  if (e.key === ' ' && !focused('input, textarea, select')) {
+  const el = document.activeElement
+  if (e.key === ' ' && (!el || el.matches('body, section'))) {
     if (!e.repeat) playPause()
     e.preventDefault()
+  } else if (el && /^(Enter| )$/.test(e.key) && !pressedByBrowser(el, e.key)) {
+    if (!e.repeat) (el as HTMLElement).click()
+    e.preventDefault()
   } else if (e.key.startsWith('Arrow') && !modified(e)) {
-    if (ownsArrow(document.activeElement, e)) return
+    if (ownsArrow(el, e)) return
     moveFocus(e.key, e.repeat)
     e.preventDefault()
   }

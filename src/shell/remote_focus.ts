@@ -61,10 +61,11 @@ let last: DOMRect | null = null
 
 const stopsIn = (el: ParentNode) => [...el.querySelectorAll<HTMLElement>(STOPS)].filter(isStop)
 
-/** What to begin with in a panel that has just opened: its close button comes last. */
+/** What to begin with in a panel that has just opened: its close button comes last, and so do text fields, which would
+ *  bring up a keyboard. */
 const firstIn = (panel: Element) => {
   const stops = stopsIn(panel)
-  return stops.find((el) => !el.closest('.head')) ?? stops[0]
+  return stops.find((el) => !el.closest('.head') && !el.matches('input:not([type=range])')) ?? stops[0]
 }
 
 /** The control that lies nearest to the one that had the focus. */
@@ -106,7 +107,7 @@ function besideField(now: Element, stops: HTMLElement[], key: string) {
 export function moveFocus(key: string, held = false) {
   const now = document.activeElement as HTMLElement
   const stops = stopsIn(document)
-  const next = stops.includes(now)
+  let next = stops.includes(now)
     ? (besideField(now, stops, key) ??
       stops
         .map((el) => ({
@@ -118,6 +119,10 @@ export function moveFocus(key: string, held = false) {
         .find(({ el }) => reachable(el, now))?.el)
     : // A panel that has just opened holds the focus itself.
       (stops.find((el) => now.contains(el) && reachable(el, null)) ?? stops.find((el) => reachable(el, null)))
+  const up = key === 'ArrowUp' && now.matches('.pl-item') && !next?.matches('.pl-item')
+  // Above a list its open tab is meant, not what happens to lie nearest.
+  const tab = up && now.closest('section')?.querySelector<HTMLElement>('[role=tab][aria-selected=true]')
+  if (tab) next = tab
   if (held && next && scrollerOf(now) !== scrollerOf(next)) return false
   next?.focus()
   return !!next

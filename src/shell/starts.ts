@@ -30,6 +30,7 @@ import { startVersionCheck, startVersionNotice } from './start/version_check'
 import { startWorkerHook } from './start/worker_hook'
 import { startTapOutside } from './tap_outside'
 import { startTimerPanel } from './timer/timer'
+import { startTvStatus } from './tv/tv_status'
 import { startInstall } from './update/install'
 import { startShellUpdate } from './update/shell_update'
 import { startUpdate } from './update/update'
@@ -65,6 +66,7 @@ export const shellStarts = {
   startBackKey,
   startKeys,
   startRemoteFocus,
+  startTvStatus,
   startVersionNotice,
   startWorkerHook,
   startAppCard,

@@ -1,5 +1,5 @@
 import { event } from '../events'
-import { _isRot90, isLandscape, pageSize } from '../page'
+import { _isRot90, isLandscape, screenSize } from '../page'
 import { _isIOS, _LITE_GFX, _TOUCH_DEV, isStandalone } from '../platform/platform'
 import { _runLog } from '../runlog/runlog'
 
@@ -86,7 +86,7 @@ export function resize() {
   _applyPanelTop()
   const homeScreen = _isIOS && isStandalone && !_isRot90()
   const probe = Math.round(document.getElementById('vphProbe')?.getBoundingClientRect().height ?? 0)
-  const page = pageSize()
+  const page = screenSize()
   W = page.w
   H = small ? stripHeight() : _isRot90() ? page.h : Math.max(page.h, probe, homeScreen ? screenHeight() : 0)
   // An iPhone's home-screen page reaches the screen's lower edge only when the root is as tall as the screen.

@@ -10,7 +10,8 @@ function startHint() {
   if (!hint) return
   if (stored(SEEN) === '1') return hint.remove()
   store(SEEN, '1')
-  if (hasRemote) hint.textContent = `遥控器方向键移动 · OK 键确认 · 设置是${_CAR_MODE ? '左' : '右'}上角齿轮`
+  if (_CAR_MODE) hint.textContent = '点唱片按钮播放 · 点左上角齿轮打开设置'
+  else if (hasRemote) hint.textContent = '遥控器方向键移动 · OK 键确认 · 设置是右上角齿轮'
   const hide = () => hint.classList.add('hide')
   setTimeout(hide, hasRemote ? 7000 : 6500)
   document.getElementById('c')?.addEventListener('click', hide, { once: true })

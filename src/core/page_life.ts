@@ -16,3 +16,23 @@ export function whenLoaded(run: () => void) {
   if (document.readyState === 'complete') run()
   else addEventListener('load', run, { once: true })
 }
+
+/** Puts off work that every step of a slider asks for until the slider rests, or the page goes out of sight. `now` does
+ *  what is still waiting at once. */
+export function whenAtRest(work: () => void, ms = 400) {
+  let timer = 0
+  let ends: (() => void)[] = []
+  const now = () => {
+    if (!timer) return
+    clearTimeout(timer)
+    timer = 0
+    for (const end of ends) end()
+    work()
+  }
+  const soon = () => {
+    if (timer) clearTimeout(timer)
+    else ends = [pageHidden.on(now), pageLeft.on(now)]
+    timer = window.setTimeout(now, ms)
+  }
+  return Object.assign(soon, { now })
+}

@@ -18,18 +18,25 @@ export function store(key: string, value: string | null): boolean {
     else localStorage.setItem(key, value)
     return true
   } catch {
-    return !key.startsWith(LISTS) && dropList() && store(key, value)
+    return value !== null && !key.startsWith(LISTS) && storeInPlaceOfLists(key, value)
   }
 }
 
-function dropList() {
+/** Takes out as few lists as it needs. A value that does not fit without any of them leaves them all. */
+function storeInPlaceOfLists(key: string, value: string) {
+  const out: [key: string, list: string][] = []
   try {
-    const list = Object.keys(localStorage).find((key) => key.startsWith(LISTS))
-    if (list) localStorage.removeItem(list)
-    return !!list
-  } catch {
-    return false
-  }
+    for (const list of Object.keys(localStorage).filter((name) => name.startsWith(LISTS))) {
+      out.push([list, localStorage.getItem(list) ?? ''])
+      localStorage.removeItem(list)
+      try {
+        localStorage.setItem(key, value)
+        return true
+      } catch {}
+    }
+    for (const [name, list] of out) localStorage.setItem(name, list)
+  } catch {}
+  return false
 }
 
 /** A stored structure, or `fallback` when it is missing, unreadable or not what `valid` expects. */

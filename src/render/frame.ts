@@ -1,3 +1,4 @@
+import { fault } from '../core/events'
 import { laidOut, DPR as pictureDpr, H as pictureH, W as pictureW, stars } from '../core/layout/layout'
 
 // What every painter needs: where it draws, and when. A painter takes the size from here, never from the page's
@@ -63,4 +64,16 @@ export function plain() {
   ctx.globalCompositeOperation = 'source-over'
   ctx.globalAlpha = 1
   ctx.shadowBlur = 0
+}
+
+/** A painter that fails does so sixty times a second: it is told once. */
+let told = ''
+export function guarded(paint: () => void) {
+  try {
+    paint()
+  } catch (error) {
+    if (told === String(error)) return
+    told = String(error)
+    fault('frame', error)
+  }
 }

@@ -4,16 +4,10 @@ import { addLayer, askLayer, type LayerId, layerOf, layerOpen, openLayers } from
 import { _rotXY } from '../core/page'
 import { _pickerClose } from '../core/picker/picker'
 import { _CAR_MODE } from '../core/platform/platform'
+import { bandFollow, bandFollowEnd } from '../render/strip'
 import { _panelFromX } from './drawer/drawer'
 import { setSettings } from './settings/settings'
 
-declare module '../core/hooks' {
-  interface Hooks {
-    /** The preview above a sheet goes with the sheet that a finger moves, and back or away with it. */
-    bandFollow(dx: number, width: number): void
-    bandFollowEnd(closes: boolean): void
-  }
-}
 declare global {
   interface Window {
     /** For the back keys of the shells. */
@@ -85,7 +79,7 @@ function _gbMove(e: TouchEvent) {
   const x = _panelFromX(dx)
   swipe.el.style.transition = 'none'
   swipe.el.style.transform = `translateX(${x}px)`
-  hooks.bandFollow?.(Math.abs(x), swipe.width)
+  bandFollow(Math.abs(x), swipe.width)
 }
 
 function _gbUp(e: TouchEvent) {
@@ -100,7 +94,7 @@ function release(was: Swipe, dx: number, dy: number, ms: number) {
   const far = Math.abs(dx)
   const fires =
     dx * BACK > 0 && far > 1.2 * Math.abs(dy) && (far >= 64 || (far >= 30 && ms > 0 && far / ms >= 0.5))
-  if (was.moved) hooks.bandFollowEnd?.(fires)
+  if (was.moved) bandFollowEnd(fires)
   if (!fires) {
     if (was.el && was.moved) springBack(was.el)
     return

@@ -24,6 +24,7 @@ import { startMixRows } from './settings/mix_rows'
 import { startRows } from './settings/rows'
 import { startSettings } from './settings/settings'
 import { startTimeRows } from './settings/time_rows'
+import { startSkinPage } from './skin_page/skin_page'
 import { startSheetScroll } from './sheet_scroll'
 import { startAppCard } from './start/app_card'
 import { startVersionCheck, startVersionNotice } from './start/version_check'
@@ -57,6 +58,7 @@ export const shellStarts = {
   startPeqPanel,
   startEqShare,
   startMilkPanels,
+  startSkinPage,
   startAbout,
   startAccountPanel,
   startFullscreen,

@@ -1,7 +1,9 @@
-import { store, stored, storedJson, storeJson } from '../core/store'
+import { keep } from '../core/db/kept'
+import { event } from '../core/events'
+import { store, stored, storedJson } from '../core/store'
 import { isRecord } from '../core/text'
 
-const KEY = 'zv_skin'
+export const SKIN_KEY = 'zv_skin'
 const SPEED_MOVED = 'zv_skin_speed_moved'
 
 /** How the background and the lyrics look. A skin pack may add variables of its own, which its scenes read. */
@@ -51,16 +53,29 @@ export const _SKIN_META_HIDE: ReadonlySet<string> = new Set(['meteorFollow', 're
 /** The record in force. Packs and presets replace it: read it anew at every use. */
 export let _skinCfg: Readonly<SkinConfig> = { ..._SKIN_DEFAULT }
 
-/** Changes some of its values and stores them all. */
-export function _skinSave(change: Partial<SkinConfig> = {}) {
+/** A skin pack, a preset, an import or another tab has put other values in force, or another pack: whoever shows any of
+ *  them paints it anew. Fired when all of them are in place. */
+export const skinReplaced = event('skinReplaced')
+
+/** Changes some of its values, for now. */
+export function changeSkin(change: Partial<SkinConfig>) {
   _skinCfg = { ..._skinCfg, ...change }
-  storeJson(KEY, _skinCfg)
+}
+/** Puts other values in force in place of all; what is missing has its default. */
+export function replaceSkin(values: Partial<SkinConfig>) {
+  _skinCfg = { ..._SKIN_DEFAULT, ...values }
+}
+/** Changes some of its values and stores them all. Tells whether they fit. */
+export function _skinSave(change: Partial<SkinConfig> = {}) {
+  changeSkin(change)
+  return keep(SKIN_KEY, _skinCfg)
 }
 
 export function startSkinConfig() {
-  _skinCfg = { ..._SKIN_DEFAULT, ...storedJson<Partial<SkinConfig>>(KEY, {}, isRecord) }
+  loadSkin()
   takeOldSpeed()
 }
+export const loadSkin = () => replaceSkin(storedJson<Partial<SkinConfig>>(SKIN_KEY, {}, isRecord))
 
 /** The stars' speed once belonged to the spectrum. It moves here a single time: who later sets the default speed
  *  again means it. */

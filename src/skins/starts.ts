@@ -1,9 +1,15 @@
+import { startSkinBackground } from './background'
+import { startSkinPacks } from './packs'
 import { startSkinConfig } from './skin_config'
+import { startSpecMods } from './spectrum_mods'
 import { startSpectrumForms } from './spectrum_forms'
 import { startWaveStyles } from './wave_styles/wave_styles'
 
 export const skinsStarts = {
   startSkinConfig,
+  startSkinPacks, // before the forms: a pack may bring the one that is chosen
   startSpectrumForms,
+  startSpecMods,
+  startSkinBackground,
   startWaveStyles,
 }

@@ -1,5 +1,6 @@
 import { _plRebuildAnalyser } from '../audio/link'
 import { event } from '../core/events'
+import { whenAtRest } from '../core/page_life'
 import { _LITE_GFX } from '../core/platform/platform'
 import { setStatus } from '../core/status/status'
 import { onStoredElsewhere, store, stored, storedJson, storeJson } from '../core/store'
@@ -125,17 +126,35 @@ function followOtherTab() {
   tellShape()
 }
 
-/** Changes settings: they act at once and are stored. */
+/** Changes settings: they act at once and are stored. Tells whether they fit. */
 export function setSpec(changes: Partial<SpectrumConfig>) {
+  change(changes)
+  return _specSave()
+}
+/** The same for a slider: stored when it rests. */
+export function tuneSpec(changes: Partial<SpectrumConfig>) {
+  change(changes)
+  saveSoon()
+}
+function change(changes: Partial<SpectrumConfig>) {
   Object.assign(config, changes)
   for (const key of Object.keys(changes)) _specApply(key as keyof SpectrumConfig)
-  _specSave()
 }
 
+/** The scene that did not fit. The other settings must be stored all the same, without each of them trying it again. */
+let tooLarge: object | null = null
+
 function _specSave() {
-  storeJson(KEY, _specCfg)
+  const { viz } = _specCfg
+  const fits = viz === null || viz !== tooLarge ? storeJson(KEY, _specCfg) : false
+  if (!fits) {
+    tooLarge = viz
+    storeJson(KEY, { ..._specCfg, viz: null, vizId: '', shape: viz ? 'mirror' : _specCfg.shape })
+  }
   tellShape()
+  return fits
 }
+const saveSoon = whenAtRest(_specSave)
 function tellShape() {
   if (shapeSaved === shapeNow()) return
   shapeSaved = shapeNow()

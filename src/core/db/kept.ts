@@ -17,17 +17,19 @@ let early: Map<string, number> | null = new Map()
 /** Records whose last change is being written. */
 const busy = new Set<string>()
 
-/** Stores a record in both places. It is read with `storedJson`, and again when `onStoredElsewhere` says so. */
+/** Stores a record in both places. It is read with `storedJson`, and again when `onStoredElsewhere` says so. Tells whether
+ *  the small storage took it: what it did not take is gone after a restart. */
 export function keep(key: string, value: unknown) {
   const before = timeHere(key)
   if (early && !early.has(key)) early.set(key, before)
   // Clocks are put back at times.
   const at = Math.max(Date.now(), before + 1)
-  storeJson(key, value)
+  const fits = storeJson(key, value)
   store(timeKey(key), String(at))
   waiting.set(key, { value, at })
   // What one step changes is written together, and before the browser can be killed.
   queueMicrotask(write)
+  return fits
 }
 
 function write() {

@@ -1,0 +1,117 @@
+import { _tnSet, setText } from '../../core/controls'
+import { _imeBusyNow } from '../../core/ime'
+import { copyOf, part } from '../../core/markup'
+import { setStatus } from '../../core/status/status'
+import { _skinCurrentPack } from '../../skins/packs'
+import {
+  _SK_OFFICIAL_PRESETS,
+  _skIsOfficial,
+  _skPreAll,
+  _skPreApply,
+  deletePreset,
+  type SkinPreset,
+  savePreset,
+} from '../../skins/presets'
+
+const OFFICIAL = '官方：DJ / 标准 / 轻音乐'
+const ARMED_MS = 3000
+
+/** The preset chosen or saved last. */
+let _skPreCur = ''
+
+function _skPreLabel() {
+  const official = _skIsOfficial(_skPreCur)
+  if (!official && !_skPreAll().some(({ name }) => name === _skPreCur)) _skPreCur = ''
+  setText(part('#skPreSel span'), `${_skPreCur ? _skPreCur + (official ? '（官方）' : '') : OFFICIAL} ▾`)
+  setText(part('#skPreCurV'), _skPreCur ? _skPreCur + (official ? '·官方' : '') : OFFICIAL)
+  part<HTMLButtonElement>('#skPreDel').disabled = !_skPreCur || official
+}
+export function _skPreRefresh() {
+  _skPreLabel()
+  showPresets(false)
+}
+
+function _skPrePickerOpen() {
+  const list = part('#skPreDd')
+  _tnSet(part('#skSelDd'), false)
+  if (list.hidden) list.replaceChildren(...[..._SK_OFFICIAL_PRESETS, ..._skPreAll()].map(makeOption))
+  showPresets(!!list.hidden)
+}
+/** The button that opens the list does not stand right before it. */
+export function showPresets(open: boolean) {
+  part('#skPreDd').hidden = !open
+  part('#skPreSel').setAttribute('aria-expanded', String(open))
+}
+
+function makeOption({ name, spec }: SkinPreset) {
+  const official = _skIsOfficial(name)
+  const option = copyOf('skinParts', '.sk-preset')
+  part('span', option).textContent = name
+  part('small', option).textContent = official ? '（官方）' : ''
+  if (official) option.title = `官方模式：一键切换到${name}的完整皮肤+频谱配置，不可删除`
+  option.dataset.pal = String(spec?.palette ?? 'rainbow')
+  option.classList.toggle('on', name === _skPreCur)
+  option.setAttribute('aria-pressed', String(name === _skPreCur))
+  option.onclick = () => {
+    if (!_skPreApply(name)) return
+    _skPreCur = name
+    _skPreLabel()
+    showPresets(false)
+    part('#skPreSel').focus({ preventScroll: true })
+    setStatus(official ? `✅ 已切换到「${name}」` : `✅ 已套用预设「${name}」（${_skinCurrentPack().name}）`)
+  }
+  return option
+}
+
+function _skPreSave() {
+  const field = part<HTMLInputElement>('#skPreName')
+  const { name, count, fits } = savePreset(field.value)
+  _skPreCur = name
+  field.value = ''
+  _skPreRefresh()
+  setStatus(
+    fits
+      ? `💾 预设「${name}」已保存（皮肤「${_skinCurrentPack().name}」共 ${count} 个）`
+      : `⚠ 预设「${name}」没有保存（本机存储不足，重启后会消失）`,
+  )
+}
+
+/** Deleting takes a second tap within three seconds. */
+let _skPreArmT = 0
+function _skPreDisarm() {
+  clearTimeout(_skPreArmT)
+  _skPreArmT = 0
+  const button = part('#skPreDel')
+  button.classList.remove('danger')
+  setText(button, '删除')
+}
+function _skPreDelete() {
+  if (_skIsOfficial(_skPreCur)) return setStatus('🔒 官方模式预设不可删除')
+  if (!_skPreCur) return setStatus('⚠ 先在「预设」下拉里选一个要删除的预设')
+  const button = part('#skPreDel')
+  if (!_skPreArmT) {
+    setText(button, '确认删除？')
+    button.classList.add('danger')
+    _skPreArmT = window.setTimeout(_skPreDisarm, ARMED_MS)
+    return
+  }
+  const name = _skPreCur
+  deletePreset(name)
+  _skPreCur = ''
+  _skPreDisarm()
+  _skPreRefresh()
+  setStatus(`🗑 预设「${name}」已删除`)
+}
+
+export function startPresetBranch() {
+  const field = part<HTMLInputElement>('#skPreName')
+  part('#skPreSel').onclick = _skPrePickerOpen
+  part('#skPreSave').onclick = _skPreSave
+  part('#skPreDel').onclick = _skPreDelete
+  field.onkeydown = (e) => {
+    if (e.key === 'Enter' && !_imeBusyNow(field, e)) _skPreSave()
+  }
+  document.addEventListener('click', (e) => {
+    if (_skPreArmT && e.target !== part('#skPreDel')) _skPreDisarm()
+  })
+}

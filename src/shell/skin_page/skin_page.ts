@@ -1,0 +1,129 @@
+import { _tnSet, setText } from '../../core/controls'
+import { _zvDialog } from '../../core/dialog/dialog'
+import { addLayer, layerOpened } from '../../core/layers'
+import { _setSetStrip } from '../../core/layout/layout'
+import { copyOf, part } from '../../core/markup'
+import {
+  _skinBuiltin,
+  _skinCurrentPack,
+  _skinSwitchCur,
+  _skinsAll,
+  deleteSkinPack,
+  skinPackId,
+} from '../../skins/packs'
+import { skinReplaced } from '../../skins/skin_config'
+import { type Drawer, isOpen, makeDrawer } from '../drawer/drawer'
+import { openRow } from '../settings/row'
+import { setSettings } from '../settings/settings'
+import { _scBuild, startSpectrumConsole } from './console'
+import { _skinBuildControls, _skinDynSummaryRefresh, _skinReflect } from './controls'
+import { _skPreRefresh, showPresets, startPresetBranch } from './presets'
+
+// The page on which the user makes the player's look: a tree of branches under the name of the skin that is worn.
+
+let drawer: Drawer | undefined
+
+export function setSkin(open: boolean, fromX?: number) {
+  if (!drawer) return
+  const { el } = drawer
+  document.body.classList.toggle('skin-open', open)
+  if (open) {
+    el.style.removeProperty('--panel-top')
+    _setSetStrip(true, true)
+    drawer.open()
+    for (const id of ['skSelDd', 'skSpecFoldB', 'skPreBox']) _tnSet(part(`#${id}`), false)
+    _skinReflect()
+    _skinSelRefresh()
+    _skinDynSummaryRefresh()
+    layerOpened('skinPanel')
+    return
+  }
+  // The sheet keeps its height while it slides away from below the strip.
+  el.style.setProperty('--panel-top', getComputedStyle(el).getPropertyValue('--panel-top'))
+  drawer.close(fromX)
+  _setSetStrip(false, true)
+}
+
+/** Says which skin is worn. The presets are those of that skin. */
+function _skinSelRefresh() {
+  const { name } = _skinCurrentPack()
+  setText(part('#skSelBtn .val'), name)
+  setText(part('#skCurName'), name)
+  _skPreRefresh()
+}
+
+function _skinPickerOpen() {
+  const box = part('#skSelDd')
+  showPresets(false)
+  if (!box.hidden) return _tnSet(box, false)
+  box.replaceChildren(
+    ...[_skinBuiltin(), ..._skinsAll()].map(({ id, name, builtin }) => {
+      const row = copyOf('skinParts', '.sk-pack')
+      const choose = part('.sk-opt', row)
+      const remove = part('.bad', row)
+      part('span', choose).textContent = name
+      choose.classList.toggle('on', id === skinPackId())
+      choose.setAttribute('aria-pressed', String(id === skinPackId()))
+      choose.onclick = () => {
+        _skinSwitchCur(id)
+        _tnSet(box, false)
+      }
+      if (builtin) remove.remove()
+      remove.setAttribute('aria-label', `删除 ${name}`)
+      remove.onclick = () =>
+        _zvDialog(
+          '',
+          `删除皮肤「${name}」？`,
+          ['删除', '取消'],
+          [
+            () => {
+              deleteSkinPack(id)
+              _tnSet(box, false)
+            },
+          ],
+        )
+      return row
+    }),
+  )
+  _tnSet(box, true)
+}
+
+/** A head opens and closes the box right after it. */
+function onBranchTap(e: MouseEvent) {
+  const head = (e.target as Element).closest('.tn1')
+  const box = head?.nextElementSibling as HTMLElement | null | undefined
+  if (!box?.matches('.tn2') || head?.id === 'skSelBtn') return
+  _tnSet(box, !!box.hidden)
+  if (!box.hidden) head?.scrollIntoView({ block: 'nearest', behavior: 'smooth' })
+}
+
+export function startSkinPage() {
+  const el = part('#skinPanel')
+  drawer = makeDrawer(el)
+  const toMain = () => {
+    setSkin(false)
+    setSettings(false)
+  }
+  const oneBack = (fromX?: number) => {
+    setSkin(false, fromX)
+    setSettings(true)
+  }
+  addLayer('skinPanel', { back: oneBack, escape: () => setSkin(false), outside: () => setSkin(false) })
+  openRow('skinBtn', { open: () => setSkin(!drawer || !isOpen(drawer)) })
+  part('#skinBack').onclick = () => oneBack()
+  part('#skinClose').onclick = toMain
+  part('#skFoldH').onclick = () => _tnSet(part('#skFoldB'), !!part('#skFoldB').hidden)
+  part('#skSelBtn').onclick = _skinPickerOpen
+  el.addEventListener('click', onBranchTap)
+  for (const type of ['click', 'input', 'change']) el.addEventListener(type, () => _skinDynSummaryRefresh())
+
+  startPresetBranch()
+  startSpectrumConsole()
+  const paint = () => {
+    _skinSelRefresh()
+    _skinBuildControls()
+    _scBuild()
+  }
+  skinReplaced.on(paint)
+  paint()
+}

@@ -2,7 +2,7 @@ import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { tone } from '../../test/tone'
 import { _rt } from '../audio/chain'
 import { _plRebuildAudioEl, playerAudio, startElement } from '../audio/element'
-import { setSource } from '../audio/features'
+import { measured, setSource } from '../audio/features'
 import { _plEnsureRealtime, startLink } from '../audio/link'
 import { startOutput } from '../audio/output'
 import { startStatus } from '../core/status/status'
@@ -65,6 +65,14 @@ test('two songs change places at equal power; a pause leaves the new one at full
     left = true
   })
   await expect.poll(() => left).toBe(true)
+})
+
+test('with a sure tempo the next song waits for the beat, and the fade lasts whole bars', async () => {
+  Object.assign(measured, { bpm: 120, bpmSure: true, beatAt: performance.now() / 1000 })
+  expect(startMix()).toBe(true)
+  await fades()
+  expect(state()).toMatchObject({ bpm: 120, dur: 4 })
+  expect(state().phase).toBeGreaterThanOrEqual(0)
 })
 
 test('a source that the second element cannot read ends the mix; the song plays on', async () => {

@@ -127,6 +127,7 @@ const EARLY_S = 1.4
 const LEAST_S = 1.2
 const LOAD_MS = 6000
 const SWAP_S = 0.03
+const SWAP_MS = 45
 const QUIET = 0.0001
 
 /** The song that plays is to be the last one, or the only one. */
@@ -284,7 +285,8 @@ function plan(mix: Running) {
   mix.stage = 'beat'
   mix.wait = wait
   mixMoved()
-  if (wait) later(mix, wait * 1000, enter)
+  // The next song is called for on the beat, right after the two elements have changed places.
+  if (wait) later(mix, Math.max(0, wait * 1000 - SWAP_MS), enter)
   else enter(mix)
 }
 
@@ -297,7 +299,7 @@ function enter(mix: Running) {
   // The same song on both ways: their sum stays as loud only on straight lines.
   ramp(_rt.main.gain, mix.ctx, QUIET, SWAP_S)
   ramp(mix.nodes.gain.gain, mix.ctx, 1, SWAP_S)
-  later(mix, SWAP_S * 1000 + 15, () => {
+  later(mix, SWAP_MS, () => {
     stillReads(mix.key)
     setFadePass(true)
     _plNext()

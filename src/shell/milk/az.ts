@@ -102,6 +102,7 @@ export function startAz() {
   el.onpointerdown = (e) => {
     e.preventDefault()
     el.setPointerCapture(e.pointerId)
+    hover(-1)
     reach(entryAt(e))
   }
   el.onpointermove = (e) => (azLast === null ? hover(entryAt(e)) : reach(entryAt(e)))

@@ -7,6 +7,7 @@ import { _libStoreLoad } from '../online/registry'
 import { _plItems, type PlaylistItem, setItems } from '../songs/list'
 import { _dlMetaKey, _PL_SEG, type DlMeta } from '../storage/chunks'
 import { _dlCacheMap, _plCaching, _plDlFail, _plDlRetry, noteCached } from '../storage/download_state'
+import { chooseFolder, folderFile, forgetFolder } from '../storage/folder'
 import { _plLibReadyResolve } from '../storage/library_ready'
 import { _opfRemove, opfFile } from '../storage/private_store'
 import { _plCloudCache, endDownload } from './download_cache'
@@ -92,6 +93,16 @@ test('a download that breaks off goes on where it was, and comes out byte for by
   expect(_plItems.map(({ name, partial }) => [name, partial])).toEqual([['song', undefined]])
   expect(_dlCacheMap.get(KEY)).toEqual({ status: 'full' })
   expect(await idbGet('meta', 'library')).toMatchObject([{ key: KEY, oid: 'song.wav', lib: 'home' }])
+})
+
+test('with a folder for downloads the song becomes a file there', async () => {
+  const root = await navigator.storage.getDirectory()
+  await chooseFolder(await root.getDirectoryHandle('music', { create: true }))
+  await _plCloudCache(row, URL_, true)
+  expect(_plItems[0]).toMatchObject({ dirFile: 'song.wav', oid: 'song.wav', size: song.size })
+  const file = await folderFile('song.wav')
+  expect([(file as File).size, await opfFile(KEY), await idbKeys('files')]).toEqual([song.size, null, []])
+  await forgetFolder()
 })
 
 test('nothing is put behind the stored bytes that does not belong there', async () => {

@@ -3,9 +3,11 @@ import { setStatus } from '../core/status/status'
 import { _libById } from '../online/registry'
 import { listChanged } from '../songs/events'
 import { _plKey } from '../songs/key'
+import { _plItems, indexOfKey } from '../songs/list'
 import { isFullLocal } from '../storage/big_store'
 import { _dlMetaKey, _dlSegKey, _PL_SEG, chunkLength, type DlMeta, segRun } from '../storage/chunks'
 import { _plCaching, _plDlRetry, markDownload, noteCached } from '../storage/download_state'
+import { _dirHandle, _dirWriteSong, folderFile } from '../storage/folder'
 import { _plLibReady } from '../storage/library_ready'
 import { endStoring, isStoring, saveLibrary, startStoring } from '../storage/library_record'
 import {
@@ -65,6 +67,7 @@ const downloads = new Map<string, Download>()
 /** Marks that end with the download. */
 const OVER = { progress: undefined, retries: undefined, failure: undefined }
 
+const SOUND = 'audio/mpeg'
 const megabytes = (bytes: number) => Math.round(bytes / 1024 ** 2)
 const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 async function unlessSilent<T>(work: Promise<T>): Promise<T> {
@@ -280,8 +283,10 @@ function whyHttp(status: number) {
 async function finish(d: Download, done: number) {
   const { key, name, size, oid, lib } = d
   const { signal } = d.end
-  let file = _opfReady() ? await _opfWriteAll(key, name, size, oid, lib) : null
-  const inStore = !!file
+  let file = await intoFolder(d, done)
+  const inFolder = !!file
+  if (!file && _opfReady()) file = await _opfWriteAll(key, name, size, oid, lib)
+  const inStore = !!file && !inFolder
   if (!file) {
     if (tooBigToJoin(done)) {
       settle(d)
@@ -298,6 +303,7 @@ async function finish(d: Download, done: number) {
   endStoring(key)
   noteCached(key, { status: 'full' })
   giveSong(d, file)
+  if (inFolder) Object.assign(_plItems[indexOfKey(key)] ?? {}, { dirFile: oid })
   dropDownload(key)
   void saveLibrary().catch(() => {})
   listChanged()
@@ -309,18 +315,34 @@ async function finish(d: Download, done: number) {
   if (inStore) void _opfEvictToBudget()
 }
 
-/** Stores the song as one file in the database. */
-async function joined({ key, name, size, end }: Download, done: number) {
+/** The song as a real file in the folder that the user has chosen; big ones go elsewhere. */
+async function intoFolder(d: Download, done: number): Promise<File | null> {
+  if (!_dirHandle || !d.oid || done > _PL_BIG_LIMIT) return null
+  const whole = await assembled(d, done)
+  d.end.signal.throwIfAborted()
+  if (!(await _dirWriteSong(d, whole))) return null
+  const file = await folderFile(d.oid)
+  return file instanceof File ? file : null
+}
+
+/** One blob of all chunks. No byte is copied. */
+async function assembled({ key, size }: Download, done: number) {
   const parts: BlobPart[] = []
   for (let i = 0; i < Math.ceil(done / _PL_SEG); i++) {
     const chunk = await idbGet<BlobPart>('files', _dlSegKey(key, i))
     if (!chunk || !chunkLength(chunk)) throw new Error('seg_missing')
     parts.push(chunk)
   }
-  const type = 'audio/mpeg'
-  const whole = new Blob(parts, { type })
+  const whole = new Blob(parts, { type: SOUND })
+  return size ? whole.slice(0, size, SOUND) : whole
+}
+
+/** Stores the song as one file in the database. */
+async function joined(d: Download, done: number) {
+  const { key, name, end } = d
+  const whole = await assembled(d, done)
   end.signal.throwIfAborted()
-  await idbPut('files', key, new File([size ? whole.slice(0, size, type) : whole], name || 'song', { type }))
+  await idbPut('files', key, new File([whole], name || 'song', { type: SOUND }))
   // What comes back lies on the disk, not in memory.
   const stored = await idbGet<File>('files', key)
   if (!stored) throw new Error('seg_missing')

@@ -40,8 +40,9 @@ export function prepareNext() {
 }
 
 async function lay(item: PlaylistItem, key: string) {
-  const { file, opfKey, idbKey, lfKey } = item
-  if (!file && (opfKey || idbKey || lfKey) && !streams(item) && (await loadFile(item)) !== 'ready') return
+  const { file, opfKey, idbKey, lfKey, dirFile } = item
+  if (!file && (opfKey || idbKey || lfKey || dirFile) && !streams(item) && (await loadFile(item)) !== 'ready')
+    return
   if (_plIsBigLocal(item) && _big(item) === undefined) await _plBigPrepare(item)
   if (_plNextPeekKey() !== key || _plKey(item) !== key) return // the user has chosen otherwise meanwhile
   const address = sourceOf(item).address(0)

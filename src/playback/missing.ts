@@ -31,12 +31,16 @@ export async function findElsewhere(
     setStatus('⚠️ 本机文件读取失败，请重新导入这个文件')
     return false
   }
+  if (found === 'locked' && !oid) {
+    setStatus('📁 浏览器需要你再次允许读取下载文件夹：点这首歌，然后选「允许」')
+    return false
+  }
   if (oid) {
     await _onlineBaseReady()
     // The entry stays one of this device's: the next start looks for its bytes again.
-    Object.assign(item, { opfKey: '', idbKey: '', lfKey: '', url: songUrl(item, oid) })
+    Object.assign(item, { opfKey: '', idbKey: '', lfKey: '', dirFile: '', url: songUrl(item, oid) })
     _bc(`hydrate ${found} → online`)
-    if (inPrivateStore) request.sounds = () => storeAgain(item)
+    if (inPrivateStore && found !== 'locked') request.sounds = () => storeAgain(item)
     return true
   }
   if (!inPrivateStore) {

@@ -21,8 +21,8 @@ import { askToPlay, stillWanted } from './request'
 
 const DIRECT_MS = 1200
 
-const isStored = ({ file, lfKey, idbKey, opfKey }: PlaylistItem) =>
-  !!(file || lfKey || idbKey || (opfKey && _opfList.has(opfKey)))
+const isStored = ({ file, lfKey, idbKey, opfKey, dirFile }: PlaylistItem) =>
+  !!(file || dirFile || lfKey || idbKey || (opfKey && _opfList.has(opfKey)))
 
 /** Plays a library's song: from this device if it is here, else as it comes. `auto` when nobody asked for it. */
 export async function _plPlayOnline(row: OnlineItem, auto = false) {

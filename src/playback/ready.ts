@@ -15,8 +15,8 @@ import { streams } from './sources/worker'
 /** What must be done before the song can take over; null when that is nothing. Resolves to false when it cannot: the
  *  user knows why. One step may follow another. */
 export function nextStep(item: PlaylistItem, request: PlayRequest): Promise<boolean> | null {
-  const { file, partial, opfKey, idbKey, lfKey } = item
-  if (!file && (opfKey || idbKey || lfKey) && !streams(item)) return fetchFile(item, request)
+  const { file, partial, opfKey, idbKey, lfKey, dirFile } = item
+  if (!file && (opfKey || idbKey || lfKey || dirFile) && !streams(item)) return fetchFile(item, request)
   if (ONLY_STREAMS && file && !partial && !lfKey && _plBigFile(item) && !unstorable.has(item))
     return storeInChunks(item, file)
   return _plIsBigLocal(item) && _big(item) === undefined ? learnCut(item) : null

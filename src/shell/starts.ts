@@ -19,6 +19,7 @@ import { startLockEditor } from './lock_editor/lock_editor'
 import { startRecogHistory } from './recog_history/recog_history'
 import { startRemoteFocus } from './remote_focus'
 import { startRotation } from './rotation'
+import { startFolderRows } from './settings/folder_rows'
 import { startLyricRows } from './settings/lyric_rows'
 import { startMixRows } from './settings/mix_rows'
 import { startRows } from './settings/rows'
@@ -47,6 +48,7 @@ export const shellStarts = {
   startImmersive,
   startSettings,
   startRows,
+  startFolderRows,
   startLyricRows,
   startTimeRows,
   startMixRows,

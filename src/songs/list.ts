@@ -23,6 +23,8 @@ export interface PlaylistItem {
   opfKey?: string
   idbKey?: string
   lfKey?: string
+  /** The name of its file in the folder that the user has chosen for downloads. */
+  dirFile?: string
   /** A big local song whose stored bytes are gone. */
   bigLocalStub?: boolean
   /** One of the user's own songs: all of it was stored on this device, or was, until the browser cleared it away. */

@@ -4,6 +4,7 @@ import type { PlaylistItem } from '../songs/list'
 import { isWholeMeta } from './big_store'
 import { _LF_SEG, _lfMetaKey, _lfSegKey, chunkLength } from './chunks'
 import { noteCached } from './download_state'
+import { folderFile } from './folder'
 import { _opfList, _opfRemove, _opfSongsDir, noteHeld, opfFile } from './private_store'
 
 // Stored songs come back at the start as entries without bytes. These fetch the bytes when somebody needs them.
@@ -14,12 +15,17 @@ export const isUnsafe = (item: PlaylistItem) => unsafe.has(item)
 export const setUnsafe = (item: PlaylistItem, on: boolean) =>
   void (on ? unsafe.add(item) : unsafe.delete(item))
 
-/** What came of a look for a song's bytes. `empty`: none are in its file, which cannot be used again. */
-export type Found = 'ready' | 'empty' | 'gone' | 'unreadable' | 'no store'
+/** What came of a look for a song's bytes. `empty`: none are in its file, which cannot be used again. `locked`: the
+ *  user does not let the page read the folder where they are. */
+export type Found = 'ready' | 'empty' | 'gone' | 'unreadable' | 'no store' | 'locked'
 
 /** Gives the entry its file, from wherever it is stored. */
 export async function loadFile(item: PlaylistItem): Promise<Found> {
   if (item.file) return 'ready'
+  if (item.dirFile) {
+    const found = await fromFolder(item, item.dirFile)
+    if (found === 'ready' || !(item.opfKey || item.idbKey || item.lfKey)) return found
+  }
   if (item.opfKey) {
     const found = await fromPrivateStore(item, item.opfKey)
     if (found === 'ready' || !(item.idbKey || item.lfKey)) return found
@@ -29,6 +35,15 @@ export async function loadFile(item: PlaylistItem): Promise<Found> {
   } catch {
     return 'unreadable'
   }
+}
+
+async function fromFolder(item: PlaylistItem, name: string): Promise<Found> {
+  const file = await folderFile(name, true)
+  if (item.file) return 'ready'
+  if (file === 'locked') return file
+  if (!file?.size) return 'gone'
+  item.file = file
+  return 'ready'
 }
 
 async function fromPrivateStore(item: PlaylistItem, key: string): Promise<Found> {
@@ -72,12 +87,24 @@ async function fromChunks(item: PlaylistItem, key = ''): Promise<Found> {
 }
 
 /** Whether all of the song's bytes are on this device, loaded or not. */
-export const isWholeHere = ({ file, online, partial, lfKey, idbKey, opfKey }: PlaylistItem) =>
-  (!!file?.size && !online && !partial) || !!lfKey || !!idbKey || (!!opfKey && _opfList.has(opfKey))
+export const isWholeHere = ({ file, online, partial, lfKey, idbKey, opfKey, dirFile }: PlaylistItem) =>
+  (!!file?.size && !online && !partial) ||
+  !!dirFile ||
+  !!lfKey ||
+  !!idbKey ||
+  (!!opfKey && _opfList.has(opfKey))
 
 /** The song's file from wherever it is stored, without giving it to the entry; null when it is not to be had. */
-export async function storedFile({ idbKey, lfKey, opfKey, name }: PlaylistItem): Promise<File | null> {
+export async function storedFile({
+  dirFile,
+  idbKey,
+  lfKey,
+  opfKey,
+  name,
+}: PlaylistItem): Promise<File | null> {
   try {
+    const inFolder = dirFile && (await folderFile(dirFile))
+    if (inFolder instanceof File && inFolder.size) return inFolder
     const file = idbKey
       ? await idbGet('files', idbKey)
       : lfKey

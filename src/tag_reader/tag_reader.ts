@@ -27,8 +27,27 @@ export function mended(text = '') {
   }
 }
 
+const PIECE = 64 * 1024
+
+/** The parser asks for a few bytes at a time, and each question costs far more than the bytes: it is answered out of
+ *  larger pieces. */
+function inPieces(file: Blob) {
+  let from = 0
+  let piece = new Uint8Array()
+  const read = async (start: number, end: number) => {
+    if (start < from || end > from + piece.length) {
+      piece = new Uint8Array(await file.slice(start, Math.max(end, start + PIECE)).arrayBuffer())
+      from = start
+    }
+    return piece.slice(start - from, end - from).buffer
+  }
+  const { size, type } = file
+  const slice = (start: number, end: number) => ({ arrayBuffer: () => read(start, Math.min(end, size)) })
+  return { size, type, slice } as unknown as Blob
+}
+
 async function readTags(file: Blob): Promise<FileTags> {
-  const { common } = await parseBlob(file, { duration: false })
+  const { common } = await parseBlob(inPieces(file), { duration: false })
   const { title, artist, album, picture } = common
   const cover = selectCover(picture)
   const type = /^image\/[a-z\d+.-]+$/i.test(cover?.format ?? '') ? cover?.format : 'image/jpeg'

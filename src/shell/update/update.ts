@@ -21,6 +21,7 @@ import { _verNewer } from './version'
 const START_MS = 5000
 const BACK_MS = 1200
 const RELOAD_MS = 400
+const WORKER_MS = 1000
 const PATIENCE_MS = 20_000
 /** What other apps have shared and nobody has taken yet. */
 const SHARED = 'zv-share'
@@ -110,7 +111,9 @@ export async function _updateGo(latest = '') {
     return
   }
   const workers = (await navigator.serviceWorker?.getRegistrations().catch(() => [])) ?? []
-  for (const worker of workers) await worker.unregister().catch(() => {})
+  // One that is just being replaced keeps its answer for itself. Without its cache it fetches the new release too.
+  const gone = Promise.allSettled(workers.map((worker) => worker.unregister()))
+  await Promise.race([gone, new Promise((late) => setTimeout(late, WORKER_MS))])
   try {
     for (const name of await caches.keys()) if (name !== SHARED) await caches.delete(name)
   } catch {}

@@ -25,3 +25,44 @@ export interface MarketModReply {
   pack?: { name: string }
   error?: string
 }
+
+/** POST /api/skins/upload, with the document as it is. The author is whoever is logged in. */
+export interface MarketUploadReply {
+  ok: boolean
+  id?: string
+  error?: string
+}
+
+/** Only approved items are public. */
+export type MarketStatus = 'pending' | 'approved' | 'rejected'
+
+/** An upload as the owner sees it, with the reason of a refusal. */
+export interface ReviewItem extends MarketItem {
+  status: MarketStatus
+  note: string
+}
+
+export interface ReviewListReply {
+  ok: boolean
+  data?: ReviewItem[]
+  error?: string
+}
+
+/** POST /api/skins/review. Rejecting also takes an approved item down. */
+export interface MarketReview {
+  id: string
+  action: 'approve' | 'reject' | 'delete'
+  reason: string
+}
+
+/** POST /api/share-doc: a text that the page wants to have as a download. */
+export interface ShareDoc {
+  text: string
+  fname: string
+}
+export interface ShareDocReply {
+  ok: boolean
+  /** Where it can be fetched for a while. */
+  url?: string
+  error?: string
+}

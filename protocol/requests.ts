@@ -3,7 +3,15 @@ import type { DiagnosticsUpload, HeartbeatBody, HeartbeatReply } from './client'
 import type { HealthReply } from './health'
 import type { OnlineConfigReply, OnlineListReply, SpectrumMeta, UploadReply } from './library'
 import type { CloudConfigReply, CloudWriteReply, LockDelete, LockReply, LockUpload } from './locks'
-import type { MarketListReply, MarketModReply } from './market'
+import type {
+  MarketListReply,
+  MarketModReply,
+  MarketReview,
+  MarketUploadReply,
+  ReviewListReply,
+  ShareDoc,
+  ShareDocReply,
+} from './market'
 import type { RecognizeReply, RecognizeRequest, SearchRequest } from './recognition'
 import type { CloudState, StateReply } from './state'
 
@@ -43,6 +51,11 @@ export interface Requests {
 
   'GET /api/skins/list': { reply: MarketListReply }
   'GET /api/skins/mod': { reply: MarketModReply }
+  'POST /api/skins/upload': { body: Blob; reply: MarketUploadReply }
+  /** These two are for the owner's page. */
+  'GET /api/skins/pending': { reply: ReviewListReply }
+  'POST /api/skins/review': { body: MarketReview; reply: Done }
+  'POST /api/share-doc': { body: ShareDoc; reply: ShareDocReply }
 
   'POST /api/recognize': { body: RecognizeRequest; reply: RecognizeReply }
   'POST /api/search': { body: SearchRequest; reply: RecognizeReply }

@@ -5,6 +5,7 @@ import type { AuthReply, Credentials, PasswordChange } from '../protocol/account
 import { clientAddress } from './address'
 import { type Call, needsLogin, Refusal, type Routes, readJson, textOf } from './http'
 import { limit, queue } from './limits'
+import { type Market, SKIN_QUOTA } from './market'
 import type { Store } from './store'
 
 const DAY = 86_400_000
@@ -12,7 +13,6 @@ const DAY = 86_400_000
 const TOKEN_LIFE = 60 * DAY
 /** How long an address may upload for an account that was in use there. */
 const PLACE_LIFE = DAY
-const SKIN_QUOTA = 30 << 20
 
 export interface User {
   id: number
@@ -29,7 +29,7 @@ const tokenHash = (token: string) => createHash('sha256').update(token).digest('
 
 export type Accounts = ReturnType<typeof createAccounts>
 
-export function createAccounts(store: Store) {
+export function createAccounts(store: Store, market: Pick<Market, 'used'>) {
   const byAddress = limit(30)
   const byName = limit(10)
   const newcomers = limit(30)
@@ -134,7 +134,8 @@ export function createAccounts(store: Store) {
 
     'GET /api/account/me': (call) => {
       const { name } = mustUser(call)
-      return { ok: true, user: { name, skinUsed: 0, skinQuota: SKIN_QUOTA, skinCount: 0 } }
+      const { bytes, count } = market.used(name)
+      return { ok: true, user: { name, skinUsed: bytes, skinQuota: SKIN_QUOTA, skinCount: count } }
     },
 
     /** Ends every login of the account; the device that asks gets a new one. */

@@ -27,6 +27,8 @@ export interface SongText {
   /** As shown. */
   title: string
   artist: string
+  /** The title in lower case. */
+  lower: string
   /** Everything that the list finds it by. */
   all: Text
   /** Title and artist: what suggestions are found by. */
@@ -52,6 +54,7 @@ export function songText(song: Song): SongText {
   const is = {
     title,
     artist: singer,
+    lower: title.toLowerCase(),
     all: text(name, artist, album, fname, title, singer, tag?.al),
     name: text(title, singer),
     by: text(singer),

@@ -21,16 +21,15 @@ export function _sugBuild(text: string, songs: Iterable<PlaylistItem | OnlineIte
   const artists = new Map<string, Suggestion>()
   const [exact, begins, rest]: Suggestion[][] = [[], [], []]
   for (const song of songs) {
-    const { title, artist, name, by } = songText(song)
+    const { title, artist, name, by, lower } = songText(song)
     if (!title || !hit(name)) continue
     if (artist && artists.size < ARTISTS && !artists.has(by.plain) && hit(by))
       artists.set(by.plain, { name: artist, kind: 'artist' })
-    const lower = title.toLowerCase()
-    const key = `${lower}|${by.plain}`
-    if (seen.has(key)) continue
-    seen.add(key)
     const group = lower === query ? exact : lower.startsWith(query) ? begins : rest
-    if ((group?.length ?? 0) < SONGS) group?.push({ name: title, art: artist, kind: 'song' })
+    const key = `${lower}|${by.plain}`
+    if (!group || group.length >= SONGS || seen.has(key)) continue
+    seen.add(key)
+    group.push({ name: title, art: artist, kind: 'song' })
   }
   return [...[exact, begins, rest].flatMap((group) => group ?? []).slice(0, SONGS), ...artists.values()]
 }

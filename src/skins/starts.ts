@@ -1,4 +1,5 @@
 import { startSkinBackground } from './background'
+import { startCoverTheme } from './cover_theme'
 import { startSkinPacks } from './packs'
 import { startSkinConfig } from './skin_config'
 import { startSpecMods } from './spectrum_mods'
@@ -11,5 +12,6 @@ export const skinsStarts = {
   startSpectrumForms,
   startSpecMods,
   startSkinBackground,
+  startCoverTheme,
   startWaveStyles,
 }

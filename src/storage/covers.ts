@@ -85,9 +85,13 @@ declare global {
     __zvCoverThemeNotify?(data: string): void
   }
 }
+/** What was told last. Songs follow one another without a moment in between that has no cover. */
+let told = ''
 function setData(key: string, data: string) {
-  if (key !== currentKey() || (key === current.key && data === current.data)) return
+  if (key !== currentKey()) return
   current = { key, data }
+  if (told === data) return
+  told = data
   window.__zvCoverThemeNotify?.(data)
 }
 
@@ -193,7 +197,10 @@ declare global {
 
 export async function startCovers() {
   const read = (item: PlaylistItem) =>
-    void __zvCoverLoad(item).catch((error: unknown) => fault('cover', error))
+    void __zvCoverLoad(item).catch((error: unknown) => {
+      setData(_plKey(item), '')
+      fault('cover', error)
+    })
   const data = () => {
     const item = currentItem()
     const key = currentKey()
@@ -208,7 +215,7 @@ export async function startCovers() {
   hooks.coverData = data
   Object.assign(window, { __zvCover, __zvCoverGet: coverOf, __zvCoverData: data })
   songStarted.on((item) => {
-    setData(_plKey(item), '')
+    current = { key: _plKey(item), data: '' }
     read(item)
   })
   // It may have begun to play while it came.

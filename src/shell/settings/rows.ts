@@ -12,6 +12,7 @@ import { _zvSkipBadOn, _zvSkipBadSet, skipBadChanged } from '../../playback/auto
 import { _zvDur, _zvListenToday } from '../../playback/listening'
 import { _zvStatsText } from '../../playback/statistics'
 import { _renderSpecGpuBtn, _specGpuOn, _specGpuSet, gpuHint, gpuState } from '../../render/gl_wave/gl_wave'
+import { coverThemeChanged, coverThemeOn, setCoverTheme } from '../../skins/cover_theme'
 import { _specModCurrentForm } from '../../skins/spectrum_forms'
 import { openWavePanel } from '../../skins/wave_styles/wave_styles'
 import { songStarted } from '../../songs/events'
@@ -62,6 +63,14 @@ export function startRows() {
           : '当前：后台播放·读云端音浪（可后台播放）。点一下切「实时分析」（前台，踩点更准）',
       changed: [spectrumModeChanged],
     })
+  switchRow('coverThemeRow', {
+    on: coverThemeOn,
+    flip(on) {
+      setCoverTheme(on)
+      setStatus(on ? '🎨 封面取色：开（强调色跟随封面）' : '🎨 封面取色：关（固定品牌紫）')
+    },
+    changed: [coverThemeChanged],
+  })
   switchRow('skipBadRow', {
     on: () => _zvSkipBadOn,
     flip(on) {

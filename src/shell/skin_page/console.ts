@@ -1,8 +1,9 @@
-import { _tnSet, setSlider, setText } from '../../core/controls'
+import { setSlider, setText } from '../../core/controls'
 import { copyOf, part } from '../../core/markup'
 import { _SPEC_META_SYS, _specFormApply, _specFormsCurrent, type MetaGroup } from '../../skins/spectrum_forms'
 import { _specModCurrentMeta, specModChanged } from '../../skins/spectrum_mods'
 import { _specCfg, type SpectrumConfig, setSpec, shapeChanged, tuneSpec } from '../../spectrum/config'
+import { turn } from './unfold'
 
 // Every value of the spectrum that can be tuned: the device's own groups, then those of the current spectrum mod. The
 // mod's may come from a stranger's document, so what cannot be read is passed over.
@@ -29,7 +30,7 @@ function _scAddGroup(body: HTMLElement, { g, c }: MetaGroup) {
   const head = copyOf('skinParts', '.sc-fold-h')
   const rows = copyOf('skinParts', '.sc-fold-b')
   part('span', head).textContent = g
-  head.onclick = () => _tnSet(rows, !!rows.hidden)
+  head.onclick = () => turn(head, rows)
   const controls: readonly Control[] = Array.isArray(c) ? c : []
   for (const control of controls) {
     if (!Array.isArray(control) || ELSEWHERE.includes(String(control[0]))) continue

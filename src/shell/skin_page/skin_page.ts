@@ -17,7 +17,9 @@ import { openRow } from '../settings/row'
 import { setSettings } from '../settings/settings'
 import { _scBuild, startSpectrumConsole } from './console'
 import { _skinBuildControls, _skinDynSummaryRefresh, _skinReflect } from './controls'
+import { startModSheet } from './mod_sheet'
 import { _skPreRefresh, showPresets, startPresetBranch } from './presets'
+import { turn } from './unfold'
 
 // The page on which the user makes the player's look: a tree of branches under the name of the skin that is worn.
 
@@ -85,16 +87,14 @@ function _skinPickerOpen() {
       return row
     }),
   )
-  _tnSet(box, true)
+  turn(part('#skSelBtn'), box)
 }
 
 /** A head opens and closes the box right after it. */
 function onBranchTap(e: MouseEvent) {
   const head = (e.target as Element).closest('.tn1')
   const box = head?.nextElementSibling as HTMLElement | null | undefined
-  if (!box?.matches('.tn2') || head?.id === 'skSelBtn') return
-  _tnSet(box, !!box.hidden)
-  if (!box.hidden) head?.scrollIntoView({ block: 'nearest', behavior: 'smooth' })
+  if (head && head.id !== 'skSelBtn' && box?.matches('.tn2')) turn(head, box)
 }
 
 export function startSkinPage() {
@@ -119,6 +119,7 @@ export function startSkinPage() {
 
   startPresetBranch()
   startSpectrumConsole()
+  startModSheet()
   const paint = () => {
     _skinSelRefresh()
     _skinBuildControls()

@@ -7,10 +7,14 @@ import { rowFor } from '../../core/row_keys'
 import { setStatus } from '../../core/status/status'
 import { shapeChanged } from '../../spectrum/config'
 import { _plToggleSpectrum } from '../../spectrum/switch'
+import { skinReplaced } from '../skin_config'
 import {
   _SPEC_MOD_FORMS_BUILTIN,
   _specFormApply,
+  _specFormsCurrent,
   _specModCurrentForm,
+  isWaveStyle,
+  type SpectrumForm,
   type WaveStyle,
 } from '../spectrum_forms'
 
@@ -85,9 +89,12 @@ export function _renderWaveStyleGrid() {
 }
 const cards = () => [...part('#waveStyles').children] as HTMLElement[]
 
-function makeCard(v: WaveStyle, label: string) {
+/** A scene that the worn skin brings. */
+const SCENE = ['皮肤自带的场景', 'M4 7l8-4 8 4-8 4zM4 12l8 4 8-4M4 16.5l8 4 8-4'] as const
+
+function makeCard({ v, label }: SpectrumForm) {
   const card = copyOf('waveStyleCard')
-  const [about, icon] = LOOKS[v]
+  const [about, icon] = isWaveStyle(v) ? LOOKS[v] : SCENE
   card.dataset.v = v
   card.title = `${label} · ${about}`
   part('.wv-n', card).textContent = label
@@ -100,6 +107,15 @@ function makeCard(v: WaveStyle, label: string) {
     if (_spectrumOn) setStatus(`🎵 音浪样式：${label}（跨歌曲保持）`)
   }
   return card
+}
+
+/** The program's own styles, and behind them the scenes of the worn skin. */
+function makeCards() {
+  const scenes = _specFormsCurrent().filter(
+    (form) => Array.isArray(form?.viz?.layers) && !isWaveStyle(form.v),
+  )
+  part('#waveStyles').replaceChildren(...[..._SPEC_MOD_FORMS_BUILTIN, ...scenes].map(makeCard))
+  _renderWaveStyleGrid()
 }
 
 export function openWavePanel() {
@@ -131,7 +147,8 @@ function onKey(e: KeyboardEvent) {
 
 export function startWaveStyles() {
   const grid = part('#waveStyles')
-  for (const { v, label } of _SPEC_MOD_FORMS_BUILTIN) grid.append(makeCard(v, label))
+  makeCards()
+  skinReplaced.on(makeCards)
   grid.addEventListener('keydown', onKey)
   part('#waveClose').onclick = close
   part('#waveOnBtn').onclick = _plToggleSpectrum

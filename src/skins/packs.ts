@@ -43,7 +43,7 @@ export interface SkinPack {
   builtin?: boolean
 }
 
-const _SKIN_META_BUILTIN: readonly SkinGroup[] = [
+export const _SKIN_META_BUILTIN: readonly SkinGroup[] = [
   {
     g: '背景 · 星空流星',
     c: [

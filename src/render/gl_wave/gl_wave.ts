@@ -45,7 +45,8 @@ const place = { left: 0, right: 0, zoom: 1 }
 
 const layer = () => document.getElementById('specFx') as HTMLCanvasElement | null
 
-export const _specGpuOn = () => _specCfg.gpu !== false
+/** A spectrum mod may have stored the choice as text. */
+export const _specGpuOn = () => String(_specCfg.gpu) !== 'false'
 /** The layer can draw the shape that is chosen. */
 export const _fxUsable = () =>
   !dead && !_LITE_GFX && _specGpuOn() && _specCfg.shape === 'mirror' && !!foreground && !hooks.liveCapture?.()

@@ -1,0 +1,60 @@
+import { setStatus } from '../../core/status/status'
+import { isRecord } from '../../core/text'
+
+// Looks travel as one JSON document: to an AI that makes a new one and back, through the market, and as files. Readers
+// test the tag and the type, take the keys that they know, and hold each value to its limits.
+
+const TAG = 'qz-dj'
+const FORMAT = 2
+
+export interface ModDocument {
+  mod: string
+  type: string
+  format_version: number
+  name: string
+  /** What an AI has to know. Nothing here reads it. */
+  docs: readonly string[]
+  /** The keys that it may set. */
+  schema: Record<string, SchemaEntry>
+  /** Groups of controls. */
+  meta: unknown
+  config: Record<string, unknown>
+}
+export interface SchemaEntry {
+  type: string
+  min?: unknown
+  max?: unknown
+  step?: unknown
+  options?: unknown
+  [told: string]: unknown
+}
+
+/** How every document begins. */
+export const headOf = (type: 'skin' | 'spec', name: string) => ({
+  mod: TAG,
+  type,
+  format_version: FORMAT,
+  name,
+})
+
+/** The document, if it is one of that type. */
+export const docOf = (value: unknown, type: string) =>
+  isRecord(value) && value.mod === TAG && value.type === type ? value : undefined
+
+/** What every pack says about itself. A document without a name gets `kind` and the time. */
+export function packHead(doc: Record<string, unknown>, kind: string, count: number) {
+  const now = new Date()
+  const time = now.toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' }).slice(0, 5)
+  const name = typeof doc.name === 'string' ? doc.name.trim().slice(0, 24) : ''
+  return { name: name || `${kind} ${time}`, ts: now.toLocaleString().slice(0, 16), note: `${count} 项` }
+}
+
+export interface Imported {
+  name: string
+  /** False when it will be gone after a restart. */
+  fits: boolean
+}
+
+/** Tells the user what has become of something new. */
+export const tellSaved = (fits: boolean, text: string) =>
+  setStatus(fits ? `✅ ${text}` : `⚠ ${text}（本机存储不足，重启后会消失）`)

@@ -135,7 +135,9 @@ function drawForeground() {
 }
 
 function drawScene() {
-  // Lyrics come first: the shape lies over them.
+  // The shape lies over the lyrics. A scene may be a picture that hides them: it lies behind.
+  const behind = _specCfg.shape === 'custom'
+  if (behind) drawNear()
   const shown = !lyrics.hidden && !hooks.draggingLyrics?.()
   if (shown && _skinCfg.lyStage) guarded(drawStage)
   else {
@@ -143,10 +145,11 @@ function drawScene() {
     if (shown) guarded(drawLyrics)
   }
   if (foreground && !_fxWillDraw()) guarded(_glowAccum)
-  if (_camZ > 1.0005) drawCloser()
-  else drawShape()
+  if (!behind) drawNear()
   hooks.drawDragSeek?.()
 }
+
+const drawNear = () => (_camZ > 1.0005 ? drawCloser() : drawShape())
 
 const drawLyrics = () => drawLyricsFly(ctx)
 const drawStage = () => _lyStageRender(_camZ, hueBase())

@@ -5,6 +5,8 @@ import { startBack } from './back'
 import { startBackKey } from './back_key'
 import { startChrome } from './chrome/chrome'
 import { startNowPlaying } from './chrome/now_playing'
+import { startShareTarget } from './market/share_target'
+import { startSkinMarket } from './market/skin_market'
 import { startMixCard } from './mix_card/mix_card'
 import { startMixControls } from './mix_controls/mix_controls'
 import { startMixTips } from './mix_controls/mix_tips'
@@ -61,6 +63,8 @@ export const shellStarts = {
   startEqShare,
   startMilkPanels,
   startSkinPage,
+  startSkinMarket,
+  startShareTarget, // after whatever shows the looks
   startAbout,
   startAccountPanel,
   startFullscreen,

@@ -2,21 +2,16 @@ import type { MarketItem } from '../../../protocol/market'
 import { setText } from '../../core/controls'
 import { addLayer, layerOpened } from '../../core/layers'
 import { copyOf, part } from '../../core/markup'
-import { _accApi, _accLoggedIn } from '../../core/server/account'
-import { ask } from '../../core/server/ask'
-import { setStatus } from '../../core/status/status'
-import { _skErrText, _skFmtSize } from '../../core/text'
+import { _accLoggedIn } from '../../core/server/account'
+import { setStatus, tellSaved } from '../../core/status/status'
+import { _skErrText } from '../../core/text'
 import { dislikes, milkListChanged, milkScope } from '../../render/milk/library'
 import { installMilkMod, restoreMilk } from '../../render/milk/milk'
 import { milkCN } from '../../render/milk/names'
+import { GET, GETTING, marketCard, marketList, marketMod } from '../market/items'
 import { closePanel } from './browser'
 
 // The market over the preset browser: what others have made, and what the user has banished.
-
-const GET = '⬇ 下载并使用'
-/** A pack may be large, and the line slow. */
-const DOWNLOAD_MS = 120_000
-const FULL = '（本机存储不足，重启后会消失）'
 
 let mktTab: 'pub' | 'dis' = 'pub'
 /** The last list received; null while there is none. */
@@ -70,10 +65,9 @@ async function refreshMilkMkt() {
     return say('登录后可见公开的奶滴视觉并可下载（去「设置 → 账号」登录）；上传在「皮肤市场 → 奶滴视觉」里。')
   say('加载中…')
   try {
-    const { value } = await ask(_accApi, 'GET /api/skins/list', { query: { kind: 'milk' } })
+    const items = await marketList('milk')
     if (mine !== asked) return
-    if (!value?.ok) throw new Error(value?.error || '服务器没有返回列表')
-    mktPubAll = value.data ?? []
+    mktPubAll = items
     renderMktPub()
   } catch (error) {
     if (mine === asked) say(`⚠ 读取奶滴视觉列表失败：${_skErrText(error)}`)
@@ -86,7 +80,7 @@ function renderMktPub() {
   const q = typed.toLowerCase()
   const hits = all.filter(({ name, author }) => `${name ?? ''}\n${author ?? ''}`.toLowerCase().includes(q))
   setText(part('#mmCount'), q ? `${hits.length} / ${all.length}` : `${all.length} 款`)
-  if (hits.length) return list().replaceChildren(...hits.map(mktRow))
+  if (hits.length) return list().replaceChildren(...hits.map((item) => marketCard(item, installMilkFromMkt)))
   say(
     q
       ? `没有匹配「${typed}」的预设，换个词试试。`
@@ -94,28 +88,11 @@ function renderMktPub() {
   )
 }
 
-/** A hue for each name, always the same. */
-const hueOf = (name: string) => [...name].reduce((sum, char) => (sum * 31 + char.charCodeAt(0)) % 360, 7)
-
-function mktRow(item: MarketItem) {
-  const row = copyOf('marketRows', '.mkt-row')
-  const [author, rest] = row.querySelectorAll('.mkt-meta > span')
-  const button = part<HTMLButtonElement>('.btn', row)
-  const name = item.name || '(无名)'
-  part('.mkt-art', row).style.setProperty('--h', String(hueOf(name)))
-  setText(part('.mkt-name', row), name)
-  setText(author ?? null, `作者 ${item.author || '匿名'} ·\u00a0`)
-  setText(rest ?? null, _skFmtSize(item.size) + (item.ts ? ` · ${item.ts}` : ''))
-  setText(button, GET)
-  button.onclick = () => installMilkFromMkt(item, button)
-  return row
-}
-
 function renderDislikes() {
   setText(part('#mmDisN'), String(dislikes.size))
   if (!dislikes.size) return say('还没有不喜欢的视觉动画。播放时点左上角「💔」即可加入这里。')
   const rows = [...dislikes].map((name) => {
-    const row = copyOf('marketRows', '.mkt-row-plain')
+    const row = copyOf('milkDislikes')
     const cn = milkCN(name)
     const button = part('.btn', row)
     setText(part('.mkt-name', row), cn)
@@ -133,18 +110,17 @@ function renderDislikes() {
 
 async function installMilkFromMkt({ id, name }: MarketItem, button: HTMLButtonElement) {
   button.disabled = true
-  setText(button, '下载中…')
+  setText(button, GETTING)
   try {
-    const { value } = await ask(_accApi, 'GET /api/skins/mod', { query: { id }, ms: DOWNLOAD_MS })
-    if (!value?.ok || !value.mod) throw new Error(value?.error || '下载失败')
-    const done = installMilkMod(value.mod, value.pack?.name || name)
+    const { mod, pack } = await marketMod(id)
+    const done = installMilkMod(mod, pack?.name || name)
     const count = done.count ?? 1
     setText(button, count > 1 ? '✔ 已下载' : '✔ 已套用')
     const scope =
       milkScope.k === 'pack' ? ` · 预设范围：${done.pack}（可切回「全部」）` : '，可在预设列表里再选'
     const text =
       count > 1 ? `已下载 ${count} 款奶滴视觉${scope}` : `已下载奶滴视觉「${done.name}」，可在预设列表里再选`
-    setStatus(done.saved ? `✅ ${text}` : `⚠ ${text}${FULL}`)
+    tellSaved(done.saved, text)
     closeMilkMkt()
     closePanel()
   } catch (error) {

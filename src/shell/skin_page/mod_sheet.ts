@@ -1,8 +1,10 @@
+import { chooseFile } from '../../core/choose_file'
 import { setText } from '../../core/controls'
 import { addLayer, layerOpen, layerOpened } from '../../core/layers'
 import { _setSetStrip } from '../../core/layout/layout'
 import { copyOf, part } from '../../core/markup'
 import { setStatus } from '../../core/status/status'
+import { importModText } from '../../skins/documents/mod_text'
 import {
   _specModAll,
   _specModBuiltin,
@@ -11,6 +13,7 @@ import {
   specModChanged,
 } from '../../skins/spectrum_mods'
 import { type Drawer, makeDrawer } from '../drawer/drawer'
+import { _mkGuide } from '../market/hand_over'
 
 let drawer: Drawer | undefined
 
@@ -44,7 +47,27 @@ function paint() {
   )
 }
 
+/** Takes over what an AI has made: a wave, or a whole skin. Tells whether it was one. */
+function take(text: string) {
+  try {
+    importModText(text)
+    return true
+  } catch (error) {
+    setStatus(`⚠ 导入失败：${(error as Error).message}`)
+    return false
+  }
+}
+
 export function startModSheet() {
+  const field = part<HTMLTextAreaElement>('#scModText')
+  part('#scModRead').onclick = () => {
+    if (take(field.value)) field.value = ''
+  }
+  part('#scModFile').onclick = async () => {
+    const file = await chooseFile('.json,.txt,application/json,text/plain')
+    if (file) take(await file.text().catch(() => ''))
+  }
+  part('#scModMake').onclick = () => void _mkGuide('spec')
   drawer = makeDrawer(part('#scModSheet'))
   const close = (fromX?: number) => _scModSet(false, fromX)
   addLayer('scModSheet', { back: close, escape: () => close(), outside: () => close() })

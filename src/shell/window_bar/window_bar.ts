@@ -1,11 +1,3 @@
-declare global {
-  interface DesktopBridge {
-    minimize(): void
-    toggleMaximize(): void
-    close(): void
-  }
-}
-
 const buttons = { pcWinMin: 'minimize', pcWinMax: 'toggleMaximize', pcWinClose: 'close' } as const
 
 export function startWindowBar() {

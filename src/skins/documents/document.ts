@@ -1,4 +1,3 @@
-import { setStatus } from '../../core/status/status'
 import { isRecord } from '../../core/text'
 
 // Looks travel as one JSON document: to an AI that makes a new one and back, through the market, and as files. Readers
@@ -54,7 +53,3 @@ export interface Imported {
   /** False when it will be gone after a restart. */
   fits: boolean
 }
-
-/** Tells the user what has become of something new. */
-export const tellSaved = (fits: boolean, text: string) =>
-  setStatus(fits ? `✅ ${text}` : `⚠ ${text}（本机存储不足，重启后会消失）`)

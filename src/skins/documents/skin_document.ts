@@ -1,3 +1,4 @@
+import { tellSaved } from '../../core/status/status'
 import { clamp, isRecord } from '../../core/text'
 import { _SKIN_META_BUILTIN, addSkinPack, type SkinPack } from '../packs'
 import {
@@ -8,7 +9,7 @@ import {
   _skinCfgPublic,
   type SkinConfig,
 } from '../skin_config'
-import { docOf, headOf, type Imported, type ModDocument, packHead, tellSaved } from './document'
+import { docOf, headOf, type Imported, type ModDocument, packHead } from './document'
 import { SKIN_GUIDE } from './guides'
 
 const ABOUT: Readonly<Record<string, string>> = {

@@ -1,3 +1,4 @@
+import { tellSaved } from '../../core/status/status'
 import { isRecord } from '../../core/text'
 import { _SPEC_DEFAULT, _specCfg, type SpectrumConfig, setSpec } from '../../spectrum/config'
 import {
@@ -10,15 +11,7 @@ import {
   type SpectrumForm,
 } from '../spectrum_forms'
 import { _specModCurrentMeta, addSpecMod, type SpectrumModPack } from '../spectrum_mods'
-import {
-  docOf,
-  headOf,
-  type Imported,
-  type ModDocument,
-  packHead,
-  type SchemaEntry,
-  tellSaved,
-} from './document'
+import { docOf, headOf, type Imported, type ModDocument, packHead, type SchemaEntry } from './document'
 import { SPECTRUM_GUIDE } from './guides'
 
 /** One that may come from a stranger's document: see `MetaControl`. */

@@ -1,3 +1,0 @@
-import { renderSVG } from 'uqr'
-
-window.zvQrCode = renderSVG

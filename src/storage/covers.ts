@@ -61,13 +61,20 @@ function load(key: string) {
 async function fetchCover(key: string) {
   const entry: CoverEntry | undefined = await db?.get(COVERS, key).catch(() => undefined)
   if (!stored.has(key)) return // cleared meanwhile
-  show(key, entry?.d ? await (await fetch(entry.d)).blob() : null)
+  await show(key, entry?.d ? await (await fetch(entry.d)).blob() : null)
 }
 
-function show(key: string, picture: Blob | null) {
+async function show(key: string, picture: Blob | null) {
+  const url = picture ? URL.createObjectURL(picture) : ''
+  if (url) {
+    // Shown at once, it would be an empty square until it is decoded.
+    const image = new Image()
+    image.src = url
+    await image.decode().catch(() => {})
+  }
   const before = shown.get(key)
   if (before) URL.revokeObjectURL(before)
-  shown.set(key, picture ? URL.createObjectURL(picture) : '')
+  shown.set(key, url)
   changed()
 }
 
@@ -111,7 +118,7 @@ async function readSong(item: PlaylistItem, key: string) {
   // What the user has written, or guessed from the name, stays.
   if (!_zvTags.has(key)) __zvTagSave(key, { t: tags.title, a: tags.artist, al: tags.album })
   const picture = tags.picture && (await small(tags.picture).catch(() => null))
-  show(key, picture ?? null)
+  await show(key, picture ?? null)
   if (picture) await put(key, await dataOf(picture))
 }
 

@@ -2,6 +2,7 @@ import type { AccountReply, AuthReply, Credentials, PairResolveReply, PasswordCh
 import type { DiagnosticsUpload, HeartbeatBody, HeartbeatReply } from './client'
 import type { HealthReply } from './health'
 import type { OnlineConfigReply, OnlineListReply, SpectrumMeta, UploadReply } from './library'
+import type { LiveModeRequest, LiveNow, RelayStatus, RenderServiceStatus, TvStat } from './live'
 import type { CloudConfigReply, CloudWriteReply, LockDelete, LockReply, LockUpload } from './locks'
 import type {
   MarketListReply,
@@ -59,4 +60,12 @@ export interface Requests {
 
   'POST /api/recognize': { body: RecognizeRequest; reply: RecognizeReply }
   'POST /api/search': { body: SearchRequest; reply: RecognizeReply }
+
+  // Live broadcasts: the service on a port of its own, and the relay.
+  'GET /api/ping': { reply: { zv: string } }
+  'GET /api/status': { reply: RenderServiceStatus }
+  'GET /api/tvstat': { reply: TvStat }
+  'GET /api/live': { reply: LiveNow }
+  'POST /api/mode': { body: LiveModeRequest; reply: { ok: boolean } }
+  'GET /live/api/relay': { reply: RelayStatus }
 }

@@ -60,3 +60,26 @@ export const lanAddress = () =>
   Object.values(networkInterfaces())
     .flat()
     .find((entry) => entry?.family === 'IPv4' && !entry.internal)?.address ?? '127.0.0.1'
+
+/** Addresses of this machine that other devices in the house can reach; those of home routers first. */
+export const houseAddresses = () =>
+  Object.values(networkInterfaces())
+    .flatMap((entries) => entries ?? [])
+    .filter(({ family, internal, address }) => family === 'IPv4' && !internal && isPrivate(address))
+    .map(({ address }) => address)
+    .sort((a, b) => Number(b.startsWith('192.')) - Number(a.startsWith('192.')))
+
+const isPrivate = (address: string) => /^(10|192\.168|172\.(1[6-9]|2\d|3[01]))\./.test(address)
+
+/** Programs that carry their own copy of the page: it has no server whose name it could give. */
+const SHELL = /ZelvoriDJ|ZelvoriCar|ZelvoriTV/i
+
+/** The request comes from a page of the house, from an app, or from no page at all. Any website may send requests to
+ *  addresses in the house. */
+export function isHousePage({ headers: { origin, host, 'user-agent': agent = '' } }: IncomingMessage) {
+  if (origin === undefined || origin === 'file://') return true
+  const from = originHost(origin)
+  if (!from) return SHELL.test(agent)
+  const name = hostName(from)
+  return isPlainHost(from) && (isLoopbackName(name) || isPrivate(name) || sameName(from, host ?? ''))
+}

@@ -20,6 +20,7 @@ function readOptions() {
         packages: { type: 'string' },
         'link-port': { type: 'string' },
         'link-song': { type: 'string' },
+        'live-port': { type: 'string' },
       },
     }).values
   } catch (error) {
@@ -29,7 +30,7 @@ function readOptions() {
 const { env } = process
 const given = readOptions()
 
-function port(option: 'port' | 'link-port', text: string) {
+function port(option: 'port' | 'link-port' | 'live-port', text: string) {
   const value = Number(text)
   return text.trim() && Number.isInteger(value) && value >= 0 && value < 65536
     ? value
@@ -73,4 +74,5 @@ export const options = {
   linkPort: port('link-port', given['link-port'] ?? env.LINK_PORT ?? '8001'),
   /** Words of the name of the song that the desktop link plays; a test tone without. */
   linkSong: given['link-song'] ?? env.LINK_SONG ?? '',
+  livePort: port('live-port', given['live-port'] ?? env.LIVE_PORT ?? '8790'),
 }

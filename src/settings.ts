@@ -10,10 +10,10 @@ export const DIRECT_BASE = 'http://direct.qiravo.example:8000'
 /** API service of pages that a static-pages host serves, and the domain of that host. */
 export const CLOUD_API_BASE = 'https://cloud.qiravo.example'
 export const STATIC_PAGES_DOMAIN = '.pages.qiravo.example'
-/** Relay that carries live broadcasts between networks. */
+/** Relay that carries live broadcasts between networks; until there is one, the page's own server does. */
 export const RELAY_BASE = 'https://relay.qiravo.example'
 /** Where a phone looks for the desktop program until the user names another place. */
-export const DESKTOP_ADDRESS = 'http://192.168.1.2:8000'
+export const DESKTOP_ADDRESS = '192.168.1.2:8790'
 /** The address that people are told to open. */
 export const PUBLIC_ENTRY = `https://${SITE_HOST}/`
 /** Android package of the phone app. */
@@ -23,6 +23,8 @@ export const APK_URL = `${DIRECT_BASE}/dj/apk`
 export const DESKTOP_SERVER_PORT = 8000
 export const DESKTOP_LINK_PORT = 8001
 export const LOCAL_LIBRARY_PORT = 8010
+/** Port on which a computer takes in live broadcasts and shows them. */
+export const LIVE_PORT = 8790
 
 /** Titles of the two operator pages. */
 export const PANEL_NAME = 'QiravoDJ 监控面板'

@@ -22,7 +22,19 @@ export async function startServer(
   folder = mkdtempSync(join(tmpdir(), 'qiravo-')),
 ): Promise<Instance> {
   const [music, data] = [join(folder, 'music'), join(folder, 'data')]
-  const options = ['--port', '0', '--link-port', '0', '--music', music, '--data', data, ...args]
+  const options = [
+    '--port',
+    '0',
+    '--link-port',
+    '0',
+    '--live-port',
+    '0',
+    '--music',
+    music,
+    '--data',
+    data,
+    ...args,
+  ]
   const server = spawn(process.execPath, [inject('serverScript'), ...options], {
     stdio: ['ignore', 'pipe', 'inherit'],
   })

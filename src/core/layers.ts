@@ -4,6 +4,7 @@ import { event, fault } from './events'
 // taps outside and the immersive mode all go by it. What is open is read from the page, never remembered.
 const ORDER = [
   'dialog',
+  'partyOverlay',
   'zv-picker',
   'zvPeqShareOverlay',
   'zvEqShareOverlay',

@@ -7,7 +7,7 @@ import { setLeftAt } from '../playback/interrupted'
 import { setItems } from '../songs/list'
 import { setLyricSec } from './clock'
 import { drawLyricsFly, startFly } from './fly'
-import { getLyricSprite, SPR_PAD, startGlyphs } from './glyphs'
+import { getLyricSprite, startGlyphs } from './glyphs'
 import { setLyrics } from './lyric_state'
 
 const song = { name: 'song', size: 1 }
@@ -27,6 +27,7 @@ function drawnAt(sec: number, lines: [number, string][]) {
   setLeftAt(song, sec)
   setLyricSec(sec)
   const ctx = document.createElement('canvas').getContext('2d') as CanvasRenderingContext2D
+  for (let i = 0; i < 2 * lines.length; i++) drawLyricsFly(ctx) // each frame makes one image
   const drawn: { text: string; fs: number; py: number; width: number }[] = []
   const drawImage = (image: CanvasImageSource, _x: number, y: number, width: number, height: number) => {
     for (const [, text] of lines)
@@ -84,7 +85,9 @@ test('what is too wide for a row breaks into even rows, never inside a word', ()
     'the quick brown fox jumps over the lazy dog again and again',
     false,
   )
-  expect([lines, cv.width]).toEqual([2, w])
-  expect(getLyricSprite('长'.repeat(45), false).lines).toBe(3)
-  expect(getLyricSprite('短', false).w).toBeLessThan(200 + 2 * SPR_PAD)
+  expect([lines, cv.width]).toEqual([3, w])
+  expect(getLyricSprite('长'.repeat(45), false).lines).toBe(4)
+  expect(getLyricSprite('原文\n译文', false).lines).toBe(2)
+  const short = getLyricSprite('短', false)
+  expect(short.w).toBeLessThan(2 * short.glyph)
 })

@@ -12,8 +12,6 @@ import {
   getLyricSprite,
   type LyricSprite,
   ROW_PITCH,
-  SPR_MAX,
-  spriteCount,
   spriteKey,
 } from './glyphs'
 import { _lrcIdxAt, lyrics, lyricsChanged } from './lyric_state'
@@ -73,7 +71,7 @@ let road: FlyLine[] = []
 
 export function startFly() {
   lyricsChanged.on(() => {
-    road = lyrics.lines.map(({ time, text: words }) => {
+    road = lyrics.sung.map(({ time, text: words }) => {
       const text = words.trim()
       const numbers = { py: 0, opa: 0, far: 0, fsDraw: 0, sc: 0, tw: 0, x1: 0, x2: 0, top: 0, bot: 0 }
       const keys = { normal: spriteKey(text, false), bright: spriteKey(text, true) }
@@ -100,10 +98,11 @@ export function drawLyricsFly(ctx: CanvasRenderingContext2D) {
   checkInk()
   layRoad()
   const now = currentSongSec()
-  const current = _lrcIdxAt(now)
+  const current = _lrcIdxAt(now, lyrics.sung)
+  makeNext(now, current)
   const first = Math.max(0, current - PAST)
   const last = Math.min(road.length - 1, current + FUTURE)
-  for (let i = first; i <= last; i++) fly(road[i] as FlyLine, now)
+  for (let i = first; i <= last; i++) fly(road[i] as FlyLine, now, i === current)
 
   // The line that is sung has the first right to its place, then the nearest that follow.
   for (let i = current; i <= last; i++) _place(i, first, last)
@@ -120,14 +119,13 @@ export function drawLyricsFly(ctx: CanvasRenderingContext2D) {
     drawWords(ctx, line, line.spr)
   }
   ctx.restore()
-  if (_LITE_GFX) warmUp(now, current)
 }
 
 /** Lowest row count that the words may need: enough to know that a line has left, before its image is made. */
-const leastRows = (text: string) => Math.max(1, Math.ceil(text.length / 14))
+const leastRows = (text: string) => Math.max(text.split('\n').length, Math.ceil(text.length / 14))
 const hasLeft = (py: number, fs: number, rows: number) => py - fs * (1 + ROW_PITCH * (rows - 1)) > H + 40
 
-function fly(line: FlyLine, now: number) {
+function fly(line: FlyLine, now: number, current: boolean) {
   line.spr = null
   line.placed = false
   const ahead = line.time - now
@@ -141,11 +139,10 @@ function fly(line: FlyLine, now: number) {
   if (fs < MIN_FONT || fadeIn <= 0.02 || fadeOut <= 0.02) return
   if (hasLeft(py, fs, leastRows(line.text))) return
 
-  const bright = t < 0.28
+  const isSung = current && ahead <= 0
   const spr =
-    cachedSprite(bright ? line.bright : line.normal) ??
-    cachedSprite(bright ? line.normal : line.bright) ??
-    getLyricSprite(line.text, bright)
+    cachedSprite(isSung ? line.bright : line.normal) ?? cachedSprite(isSung ? line.normal : line.bright)
+  if (!spr) return
   if (hasLeft(py, fs, spr.lines)) return
   const shrink = Math.min(1, (WIDEST * W * spr.glyph) / (spr.w * fs))
   line.spr = spr
@@ -190,16 +187,21 @@ function drawWords(ctx: CanvasRenderingContext2D, { opa, py, sc, tw }: FlyLine, 
   ctx.drawImage(spr.cv, (W - tw) / 2, py - spr.baseline * sc, tw, spr.h * sc)
 }
 
-/** Weak devices make the images of a coming line before it is due, one line a frame; never so many that those on
- *  screen would have to go. */
-function warmUp(now: number, current: number) {
-  if (spriteCount() >= SPR_MAX - 6) return
-  for (let i = current + 1; i <= current + 3 && i < road.length; i++) {
+/** Makes one missing image a frame, the nearest first: lines are ready before they are due, and no frame has to wait
+ *  for more than one. */
+function makeNext(now: number, current: number) {
+  for (let i = current; i < road.length; i++) {
     const { text, time, normal, bright } = road[i] as FlyLine
-    if (time - now > AHEAD_SEC + 1) return
-    if (!text || (cachedSprite(normal) && cachedSprite(bright))) continue
-    getLyricSprite(text, false)
-    getLyricSprite(text, true)
-    return
+    if (time - now > AHEAD_SEC + 1) break
+    if (!text) continue
+    const isSung = time <= now
+    if (!cachedSprite(isSung ? bright : normal)) return void getLyricSprite(text, isSung)
+    // It changes its colour when it is sung.
+    if (i <= current + 1 && !cachedSprite(bright)) return void getLyricSprite(text, true)
+  }
+  // After a jump, what has just been sung.
+  for (let i = current - 1; i >= Math.max(0, current - PAST); i--) {
+    const { text, normal, bright } = road[i] as FlyLine
+    if (text && !cachedSprite(normal) && !cachedSprite(bright)) return void getLyricSprite(text, false)
   }
 }

@@ -2,7 +2,7 @@
 //
 //   POST /_share            a shared document: kept until the page takes it
 //   /localstream/<song>     a stored song, in ranges (stream.ts)
-//   /api/, packages         the network's own business
+//   /api/, /live/, packages the network's own business
 //   everything else here    the player's files: from the cache, from fast mirrors, from the server (files.ts)
 import { _SW_STREAM_PREFIX } from '../storage/stream_messages'
 import { CACHE, fileResponse, precache, revalidated, SHARE_CACHE } from './files'
@@ -39,7 +39,7 @@ self.addEventListener('fetch', (event) => {
   if (request.method === 'POST' && pathname === '/_share') return event.respondWith(share(request))
   if (request.method !== 'GET') return
   if (pathname.startsWith(_SW_STREAM_PREFIX)) return event.respondWith(streamResponse(request))
-  if (origin !== location.origin || pathname.includes('/api/') || PACKAGE.test(pathname)) return
+  if (origin !== location.origin || /^\/live\/|\/api\//.test(pathname) || PACKAGE.test(pathname)) return
   // Somebody wants to know what the server has now: a copy would be no answer.
   if (searchParams.has('t')) return
   if (request.mode === 'navigate') event.waitUntil(revalidated())

@@ -1,16 +1,11 @@
 import { detect, type Policy as PlatformPolicy } from '../../platform/record'
 import { storedFlag } from '../store'
 
-/** The desktop shell's bridge. */
-interface DesktopBridge {
-  minimize(): void
-  toggleMaximize(): void
-  close(): void
-}
-
 declare global {
   /** The Android shell's bridge: each feature adds what it calls. */
   interface AndroidBridge {}
+  /** The desktop shell's, likewise. */
+  interface DesktopBridge {}
   interface Window {
     zvAndroid?: Partial<AndroidBridge>
     /** Set by the desktop shell before the page runs. */

@@ -1,4 +1,5 @@
 import { copyOf, part } from '../../core/markup'
+import { _isRot90 } from '../../core/page'
 import { _TOUCH_DEV } from '../../core/platform/platform'
 import { rowFor } from '../../core/row_keys'
 import { onStoredElsewhere, storedJson, storeJson } from '../../core/store'
@@ -12,6 +13,7 @@ import { _sugBuild, type Suggestion } from './suggestions'
 const KEY = 'zv_search_hist'
 const MOST = 8
 const GAP = 6
+const LEAST = 96
 /** A click on the list comes after the field has lost the focus. */
 const BLUR_MS = 180
 
@@ -63,7 +65,11 @@ function open(name: string, side: string | Node, rows: readonly HTMLElement[]) {
   const bar = part('#plSearchBar')
   const top = tabs.offsetTop + tabs.offsetHeight - bar.offsetTop + GAP
   el.style.top = `${top}px`
-  el.style.setProperty('--room', `${part('#playerPanel').offsetHeight - bar.offsetTop - top - GAP}px`)
+  const room = part('#playerPanel').offsetHeight - bar.offsetTop - top - GAP
+  // A phone's keyboard covers the lower end.
+  const { offsetTop = 0, height = innerHeight } = visualViewport ?? {}
+  const free = _isRot90() ? room : offsetTop + height - bar.getBoundingClientRect().top - top - GAP
+  el.style.setProperty('--room', `${Math.max(LEAST, Math.min(room, free))}px`)
   el.hidden = false
   field().ariaExpanded = 'true'
   field().removeAttribute('aria-activedescendant')

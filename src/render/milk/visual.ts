@@ -1,9 +1,9 @@
 import { _rt, _rtSoundAlive, chainChanged } from '../../audio/chain'
-import { analyser, audioCtx, ctxResumed, ensureAudioCtx } from '../../audio/context'
+import { audioCtx, ctxResumed, ensureAudioCtx } from '../../audio/context'
 import { playerAudio } from '../../audio/element'
 import { features } from '../../audio/features'
-import { _plEnsureRealtime, _plFreshAudioCtx } from '../../audio/link'
-import { _applyVolume } from '../../audio/output'
+import { _plEnsureRealtime } from '../../audio/link'
+import { heardNode, linkSong } from '../../audio/tap'
 import { event, fault } from '../../core/events'
 import { foreground, H, laidOut, stars, W } from '../../core/layout/layout'
 import { pageHidden, pageLeft, pageShown } from '../../core/page_life'
@@ -198,13 +198,9 @@ function follow() {
 /** Takes the player's song into the audio graph, where the renderer hears it. The page must be idle until it sounds
  *  there: a song that is just changing its way falls silent for as long as the page is busy. */
 async function listenToSong() {
-  await ctxResumed()
-  if (features.source !== 'player' || _rt) return
-  if (!_plEnsureRealtime() && _plFreshAudioCtx()) {
-    await ctxResumed()
-    _plEnsureRealtime()
-  }
-  _applyVolume()
+  const before = _rt
+  await linkSong()
+  if (before) return
   const until = performance.now() + LINK_MS
   while (_rt && !playerAudio.paused && !_rtSoundAlive() && performance.now() < until)
     await new Promise((next) => setTimeout(next, 20))
@@ -223,7 +219,7 @@ async function checkTap() {
 function connectTap() {
   if (!visual) return
   const { renderer, tap } = visual
-  const next = (features.source === 'player' && _rt?.an) || analyser
+  const next = heardNode()
   if (next === tap || next?.context !== visual.ctx) return
   quietly(() => tap && renderer.disconnectAudio(tap))
   visual.tap = next

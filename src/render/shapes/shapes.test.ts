@@ -25,7 +25,7 @@ beforeEach(() => {
 afterEach(() => {
   vi.unstubAllGlobals()
   vi.restoreAllMocks()
-  hooks.coverData = hooks.drawCustom = undefined
+  hooks.coverData = undefined
 })
 
 const music = (level: number) => {
@@ -119,9 +119,19 @@ test('a cover that was skipped while it loaded is drawn when its song comes back
   await expect.poll(green).toBe(true)
 })
 
-test('a scene is left to whoever draws scenes', () => {
-  setSpec({ shape: 'custom' })
-  hooks.drawCustom = vi.fn()
-  frames(1)
-  expect(hooks.drawCustom).toHaveBeenCalledOnce()
+test('a scene is drawn by its engine in the middle of the surface; without the engine, the mirror wave stands in', async () => {
+  const disc = { kind: 'rect', color: '#f00', base: { r: 0.2 } }
+  setSpec({ shape: 'custom', viz: { layers: [disc] } })
+  const { ctx, canvas } = foreground as NonNullable<typeof foreground>
+  const red = () => {
+    frames(1)
+    return [...ctx.getImageData(canvas.width / 2, canvas.height * 0.45, 1, 1).data].join() === '255,0,0,255'
+  }
+  expect(red()).toBe(false)
+  expect(brightest(foreground)).toBeGreaterThan(60)
+  await import('../../modengine/modengine')
+  expect(red()).toBe(true)
+  setSpectrumOn(false)
+  expect(red()).toBe(false)
+  delete window.ModEngine
 })

@@ -1,8 +1,8 @@
 import { _spectrumOn } from '../../audio/spectrum_mode'
-import { hooks } from '../../core/hooks'
 import { isWaveStyle, type WaveStyle } from '../../skins/spectrum_forms'
 import { _specCfg } from '../../spectrum/config'
 import { _fxDrawFrame } from '../gl_wave/gl_wave'
+import { drawCustom } from '../scene'
 import { drawAurora } from './aurora'
 import { drawBars } from './bars'
 import { drawCoverParticles } from './cover_particles'
@@ -17,13 +17,6 @@ import { drawSphere } from './sphere'
 import { draw3dTower } from './tower'
 import { drawTunnel } from './tunnel'
 import { currentWave, type Wave } from './wave'
-
-declare module '../../core/hooks' {
-  interface Hooks {
-    /** Draws the scene of the shape "custom". Without it, the mirror wave is drawn. */
-    drawCustom(): void
-  }
-}
 
 const SHAPES: Record<WaveStyle, (wave: Wave) => void> = {
   mirror: drawMirror,
@@ -44,8 +37,8 @@ const SHAPES: Record<WaveStyle, (wave: Wave) => void> = {
 /** The only way to a shape: draws the chosen one on the current surface, in that surface's size. */
 export function drawShape() {
   if (_fxDrawFrame()) return
-  if (_specCfg.shape === 'custom' && hooks.drawCustom) return hooks.drawCustom()
   if (!_spectrumOn) return
+  if (_specCfg.shape === 'custom' && drawCustom()) return
   const draw = isWaveStyle(_specCfg.shape) ? SHAPES[_specCfg.shape] : drawMirror
   draw(currentWave())
 }

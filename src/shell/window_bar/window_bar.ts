@@ -1,3 +1,11 @@
+declare global {
+  interface DesktopBridge {
+    minimize(): void
+    toggleMaximize(): void
+    close(): void
+  }
+}
+
 const buttons = { pcWinMin: 'minimize', pcWinMax: 'toggleMaximize', pcWinClose: 'close' } as const
 
 export function startWindowBar() {

@@ -1,0 +1,120 @@
+// From a canvas and the sound to chunks of a recording that are sent one after another.
+//
+//   records ──chunk──► queue ──► send ──refused──► rests ──restart──► records
+//
+// Only a recording's first bytes tell a decoder what follows: once a chunk is lost, the rest is worth nothing, and
+// another recording begins.
+
+export interface FeedPlan {
+  canvas: HTMLCanvasElement
+  /** Asked again for each recording. */
+  sound(): MediaStreamTrack[]
+  fps: number
+  /** The first one that the browser can record is taken. */
+  types: readonly string[]
+  /** Bits in a second. */
+  videoBits(type: string): number
+  audioBits: number
+  /** Length of a chunk, ms. */
+  slice: number
+  /** Chunks that may wait. */
+  most: number
+  /** `first`: the chunk begins a recording. Resolves to whether it arrived. */
+  send(chunk: Blob, first: boolean): Promise<boolean>
+  /** A chunk didn't arrive: the feed rests until `restart`. */
+  lost(): void
+  failed?(error: unknown): void
+}
+
+export interface Feed {
+  /** Begins another recording; what waits of the old one is dropped. */
+  restart(): void
+  /** Records no more; what waits is still sent. */
+  stop(): void
+  end(): void
+}
+
+/** Viewers can join, and a new recording be seen, from a key frame on only, ms. */
+const KEY_FRAMES = 1000
+
+export const canRecord = () =>
+  typeof MediaRecorder === 'function' && 'captureStream' in HTMLCanvasElement.prototype
+
+/** The type that will be recorded, or nothing. */
+export const recordedType = (types: readonly string[]) =>
+  types.find((type) => MediaRecorder.isTypeSupported(type))
+
+export function startFeed(plan: FeedPlan): Feed {
+  const { canvas, most, slice } = plan
+  const type = recordedType(plan.types) ?? ''
+  const picture = canvas.captureStream(plan.fps)
+  let recorder: MediaRecorder | null = null
+  let queue: Blob[] = []
+  let isFirst = true
+  let isSending = false
+  let rests = false
+
+  function record() {
+    const stream = new MediaStream([...picture.getVideoTracks(), ...plan.sound()])
+    const options: MediaRecorderOptions & { videoKeyFrameIntervalDuration: number } = {
+      mimeType: type,
+      videoBitsPerSecond: plan.videoBits(type),
+      audioBitsPerSecond: plan.audioBits,
+      videoKeyFrameIntervalDuration: KEY_FRAMES,
+    }
+    const mine = new MediaRecorder(stream, options)
+    mine.ondataavailable = ({ data }) => {
+      if (recorder === mine && data.size && !rests) push(data)
+    }
+    mine.onerror = (e) => plan.failed?.((e as ErrorEvent).error)
+    recorder = mine
+    isFirst = true
+    queue = []
+    rests = false
+    mine.start(slice)
+  }
+  function drop() {
+    const old = recorder
+    recorder = null
+    if (old && old.state !== 'inactive') old.stop()
+  }
+  const restart = () => {
+    drop()
+    record()
+  }
+
+  function push(chunk: Blob) {
+    if (queue.length >= most) return restart()
+    queue.push(chunk)
+    void pump()
+  }
+  async function pump() {
+    if (isSending) return
+    isSending = true
+    while (queue.length) {
+      const mine = recorder
+      const first = isFirst
+      isFirst = false
+      const arrived = await plan.send(queue.shift() as Blob, first)
+      if (arrived || mine !== recorder) continue
+      rests = true
+      queue = []
+      isSending = false
+      return plan.lost()
+    }
+    isSending = false
+  }
+
+  record()
+  return {
+    restart,
+    stop() {
+      if (recorder?.state !== 'inactive') recorder?.stop()
+    },
+    end() {
+      drop()
+      queue = []
+      for (const track of picture.getTracks()) track.stop()
+    },
+  }
+}

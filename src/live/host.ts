@@ -1,0 +1,78 @@
+import { inDesktopShell, isComputer } from '../core/platform/platform'
+import { LIVE_PORT } from '../settings'
+import { askRelay, serviceAt } from './service'
+
+// What starts and stops the service on this computer. The desktop shell has its own way; where the page stands on the
+// server's own machine, the service runs already, and a few lines do for the shell.
+
+export interface TvLiveState {
+  /** "phone" while a computer's broadcast runs. */
+  mode?: string
+  /** The viewer page for the house. */
+  lanUrl?: string
+}
+export interface TvLive {
+  start(): Promise<{ ok: boolean; err?: string } | undefined>
+  stop(): Promise<unknown>
+  status(): Promise<TvLiveState | undefined>
+}
+
+declare global {
+  interface DesktopBridge {
+    tvLive: TvLive
+    lanIp: string
+    /** In the system's browser. */
+    openUrl(url: string): void
+  }
+}
+
+/** This page can broadcast as a computer. */
+let host = inDesktopShell
+export const isHost = () => host
+
+let port = LIVE_PORT
+/** The service on this machine. By the page's own host name: browsers lead no page of the house to "localhost". */
+export const service = () =>
+  serviceAt(`http://${/^https?:$/.test(location.protocol) ? location.hostname : 'localhost'}:${port}`)
+
+/** A broadcast that is younger than this still runs, s. */
+const YOUNG = 5
+
+const standIn: TvLive = {
+  async start() {
+    const state = await service()
+      .status()
+      .catch(() => null)
+    if (!state) return { ok: false, err: `直播服务没有回应，请重启服务器（端口 ${port}）` }
+    const { mode, hls } = state
+    if (mode === 'phone' && (hls?.newestAge ?? YOUNG) < YOUNG)
+      return { ok: false, err: '这台电脑的另一个窗口正在直播，请先在那里结束' }
+    return { ok: true }
+  },
+  stop: () => service().postMode({ mode: 'canvas' }),
+  status: () => service().status(),
+}
+
+/** The desktop shell's bridge comes first; a shell without one cannot broadcast. */
+export const tvLive = () => (inDesktopShell ? window.zvPC?.tvLive : standIn)
+
+export function openOutside(url: string) {
+  try {
+    if (!window.zvPC?.openUrl) return !inDesktopShell && !!window.open(url, '_blank')
+    window.zvPC.openUrl(url)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** Finds out whether this computer can broadcast. */
+export async function findHost() {
+  if (!host && isComputer) {
+    const { own, lanPort } = await askRelay().catch(() => ({ own: false, lanPort: 0 }))
+    host = own === true && !!lanPort
+    if (host) port = Number(lanPort)
+  }
+  document.documentElement.classList.toggle('zv-live-host', host)
+  return host
+}

@@ -1,0 +1,79 @@
+import type { LiveModeRequest } from '../../protocol/live'
+import { _apiBaseSafe } from '../core/server/api_base'
+import { ask, serverAt } from '../core/server/ask'
+import { inTime } from '../core/server/in_time'
+import { LIVE_PORT, RELAY_BASE } from '../settings'
+
+// Where a broadcast goes to and where it can be seen: the service on a computer in the house, and the relay.
+
+/** Nobody waits longer for a machine in the same house, ms. */
+const MS = 4000
+const CHUNK_MS = 10_000
+
+/** Base of the relay. Names under `.example` answer nothing: then it is the page's own server. */
+const relay = () => (/\.example$/.test(RELAY_BASE) ? _apiBaseSafe() : RELAY_BASE)
+/** The relay's viewer page. */
+export const relayPage = () => `${relay()}/live/`
+
+const now = () => ({ t: String(Date.now()) })
+
+/** How things stand with the relay. Rejects when it doesn't say. */
+export async function askRelay() {
+  const { ok, status, value } = await ask(serverAt(relay()), 'GET /live/api/relay', { query: now(), ms: MS })
+  if (!ok || !value) throw new Error(`HTTP ${status}`)
+  return value
+}
+
+const PRIVATE = /^(10\.\d+|172\.(1[6-9]|2\d|3[01])|192\.168)\.\d+\.\d+$/
+/** An address that counts in one house only. */
+export const _isPrivate = (address: string) => PRIVATE.test(address)
+
+/** The viewer page of a computer in this house, as a relay names it; "" for anything else. */
+export function housePage(address: unknown, port: unknown = LIVE_PORT) {
+  const isPort = Number.isInteger(port) && (port as number) > 0 && (port as number) < 65536
+  return typeof address === 'string' && _isPrivate(address) && isPort ? `http://${address}:${port}/` : ''
+}
+
+/** The service at that base, like "http://192.168.1.2:8790". */
+export const serviceAt = (base: string) => {
+  const channel = serverAt(base)
+  return {
+    async ping(ms: number) {
+      try {
+        const { ok, value } = await ask(channel, 'GET /api/ping', { query: now(), ms })
+        return ok && value?.zv === 'render'
+      } catch {
+        return false
+      }
+    },
+    /** Rejects when it doesn't answer. */
+    status: async () => (await ask(channel, 'GET /api/status', { query: now(), ms: MS })).value ?? {},
+    tvstat: async () => (await ask(channel, 'GET /api/tvstat', { ms: MS })).value ?? {},
+    async postMode(body: LiveModeRequest) {
+      try {
+        return (await ask(channel, 'POST /api/mode', { body, ms: MS })).value?.ok === true
+      } catch {
+        return false
+      }
+    },
+    /** Sent as the page goes away, which it outlives; as plain text, since nobody would wait for a question before it. */
+    leave() {
+      const body = JSON.stringify({ mode: 'canvas' } satisfies LiveModeRequest)
+      fetch(`${base}/api/mode`, { method: 'POST', body, keepalive: true }).catch(() => {})
+    },
+    /** A chunk of the recording. `reset`: it begins a new one. Returns the status, 0 without an answer. */
+    async ingest(chunk: Blob, reset = false) {
+      const headers = { 'Content-Type': 'application/octet-stream' }
+      const options: RequestInit = { method: 'POST', headers, body: chunk, cache: 'no-store' }
+      try {
+        return await inTime(CHUNK_MS, async (signal) => {
+          const reply = await fetch(`${base}/ingest${reset ? '?reset=1' : ''}`, { ...options, signal })
+          return reply.status
+        })
+      } catch {
+        return 0
+      }
+    },
+  }
+}
+export type Service = ReturnType<typeof serviceAt>

@@ -1,0 +1,63 @@
+import { chainChanged } from '../audio/chain'
+import { audioCtx, ensureAudioCtx } from '../audio/context'
+import { features, sourceChanged } from '../audio/features'
+import { _plEnsureRealtime } from '../audio/link'
+import { heardNode, linkSong } from '../audio/tap'
+
+/** The player's way into the graph may have been given up meanwhile: so often it is looked at, ms. */
+const CHECK_MS = 3000
+
+export interface Tap {
+  /** The sound for a recorder, at its full level whatever the volume here. */
+  tracks(): MediaStreamTrack[]
+  end(): void
+}
+
+/** Hears along with whatever sounds: the player's chain, whenever one is built, or the microphone. `renewed`: the sound
+ *  comes by other tracks now, and a recorder has to begin anew. Rejects when there is none. */
+export async function startTap(renewed: () => void): Promise<Tap> {
+  let isLinked = false
+  try {
+    isLinked = await linkSong()
+    ensureAudioCtx()
+  } catch {}
+  if (!heardNode()) throw new Error('音频图未就绪')
+  if (!isLinked) throw new Error('实时音频链建立失败')
+
+  let from: AudioNode | null = null
+  let out: MediaStreamAudioDestinationNode | null = null
+  const release = () => {
+    try {
+      if (out) from?.disconnect(out)
+    } catch {
+      // It has left the graph by itself.
+    }
+  }
+  function connect() {
+    const next = heardNode()
+    if (!next || next === from) return
+    release()
+    const { context } = next
+    const isOther = out?.context !== context
+    if (isOther) out = (context as AudioContext).createMediaStreamDestination()
+    if (out) next.connect(out)
+    const before = from
+    from = next
+    if (before && isOther) renewed()
+  }
+  connect()
+  const timer = setInterval(() => {
+    if (features.source === 'player') _plEnsureRealtime()
+    if (!audioCtx) ensureAudioCtx()
+    connect()
+  }, CHECK_MS)
+  const offs = [chainChanged.on(connect), sourceChanged.on(connect)]
+  return {
+    tracks: () => out?.stream.getAudioTracks() ?? [],
+    end() {
+      clearInterval(timer)
+      for (const off of offs) off()
+      release()
+    },
+  }
+}

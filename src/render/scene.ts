@@ -1,0 +1,45 @@
+import { features } from '../audio/features'
+import { setStatus } from '../core/status/status'
+import type { ModEngineInstance } from '../modengine/engine'
+import { _skinCfg } from '../skins/skin_config'
+import { _specCfg } from '../spectrum/config'
+import { ctx, guarded, H, W } from './frame'
+
+// Scenes, which the engine in the script of its own draws.
+
+let _modEngineR: ModEngineInstance | null = null
+
+/** The page's one engine, made with the first scene. None where its script did not load. */
+export function _modEngineEnsure() {
+  _modEngineR ??= window.ModEngine?.create(ctx.canvas, { onStatus: setStatus }) ?? null
+  return _modEngineR
+}
+
+/** Draws the scene that is chosen. False: nobody here can. */
+export function drawCustom() {
+  if (!window.ModEngine) return false
+  guarded(drawScene)
+  return true
+}
+
+const spec = {
+  bass: 0,
+  mid: 0,
+  treble: 0,
+  level: 0,
+  gate: 0,
+  bands: features.spec,
+  vars: _skinCfg,
+  W: 0,
+  H: 0,
+}
+
+function drawScene() {
+  const engine = _modEngineEnsure()
+  if (!engine) return
+  const { bass, mid, treble, level, gate } = features
+  Object.assign(spec, { bass, mid, treble, level, gate, vars: _skinCfg, W, H })
+  engine.setTarget(ctx.canvas)
+  engine.setViz(_specCfg.viz ?? window.ModEngine?.getBuiltin(_specCfg.vizId))
+  engine.frame(performance.now(), spec)
+}

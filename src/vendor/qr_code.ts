@@ -1,0 +1,3 @@
+import { renderSVG } from 'uqr'
+
+window.zvQrCode = renderSVG

@@ -1,0 +1,152 @@
+import type { LiveNow } from '../../protocol/live'
+
+// The page of a viewer: one video that fills the window, and begins by itself whenever there is a broadcast.
+//
+//   ask what runs ──► its head, the newest piece, the next, … ──gone──► ask again
+//
+// Televisions keep their browsers for ten years, so this keeps to what old ones have.
+
+/** A piece is about a second. With so much waiting to be played, s, it plays faster; with more it leaves some out. */
+const AHEAD_CALM = 1.2
+const AHEAD_FAST = 2
+const AHEAD_MOST = 3.5
+const FASTER = 1.04
+/** What was seen is of no use any more, s. */
+const BEHIND = 12
+const REST_MS = 1000
+
+const $ = (id: string) => document.getElementById(id) as HTMLElement
+const video = document.querySelector('video') as HTMLVideoElement
+
+type Source = typeof MediaSource
+const Managed = (window as { ManagedMediaSource?: Source }).ManagedMediaSource
+const Source: Source | undefined = window.MediaSource || Managed
+
+function show(state: 'wait' | 'cannot' | 'muted' | 'play') {
+  const muted = state === 'muted'
+  $('over').hidden = state === 'play'
+  $('over').className = muted ? '' : 'plain'
+  $('dots').hidden = state !== 'wait'
+  $('text').hidden = muted
+  $('text').textContent = state === 'cannot' ? '这台设备放不了这场直播' : '等待开播…'
+  const hidden = !muted
+  if ($('sound').hidden === hidden) return
+  $('sound').hidden = hidden
+  if (muted) $('sound').focus()
+}
+
+/** `done` gets null when nobody answers. */
+function get(path: string, type: XMLHttpRequestResponseType, done: (reply: XMLHttpRequest | null) => void) {
+  const request = new XMLHttpRequest()
+  request.open('GET', `${path}&t=${Date.now()}`)
+  request.responseType = type
+  request.timeout = 20_000
+  request.onload = () => done(request)
+  request.onerror = request.ontimeout = () => done(null)
+  request.send()
+}
+const later = (run: () => void) => setTimeout(run, REST_MS)
+
+/** Asks until there is a broadcast other than `not`. */
+function look(not = '') {
+  get(`api/live?not=${not}`, 'text', (reply) => {
+    let now: LiveNow = {}
+    try {
+      now = JSON.parse(reply?.responseText ?? '{}')
+    } catch {}
+    if (!now.id || !now.type) return later(() => look(not))
+    if (!Source?.isTypeSupported(now.type)) {
+      show('cannot')
+      return later(() => look(now.id)) // the next one may be of another kind
+    }
+    watch(now, new Source())
+  })
+}
+
+function watch(now: LiveNow, source: MediaSource) {
+  let over = false
+  let buffer: SourceBuffer
+  const { id } = now
+  let n = 0
+
+  const end = () => {
+    if (over) return
+    over = true
+    clearInterval(guard)
+    // What is on its way is still played; then it waits.
+    later(look)
+  }
+  /** A picture that has stood still for long is no broadcast. */
+  let [last, since] = [0, Date.now()]
+  const guard = setInterval(() => {
+    if (video.currentTime !== last) [last, since] = [video.currentTime, Date.now()]
+    else if (Date.now() - since > 3000) show('wait')
+  }, REST_MS)
+
+  const next = () =>
+    get(`piece?id=${id}&n=${n}`, 'arraybuffer', (reply) => {
+      if (over) return
+      if (!reply) return later(next)
+      if (reply.status === 204) return next()
+      if (reply.status !== 200) return end()
+      try {
+        buffer.appendBuffer(reply.response)
+      } catch {
+        return end()
+      }
+      n = n ? n + 1 : (now.newest ?? 1)
+    })
+
+  if (source.constructor === Managed) video.disableRemotePlayback = true
+  source.addEventListener('sourceopen', () => {
+    if (buffer) return
+    buffer = source.addSourceBuffer(now.type as string)
+    buffer.addEventListener('updateend', () => {
+      if (over) return
+      if (keepUp(buffer)) next()
+    })
+    next()
+  })
+  video.onerror = end
+  const old = video.src
+  video.src = URL.createObjectURL(source)
+  if (old) URL.revokeObjectURL(old)
+  play()
+}
+
+/** Holds the picture close to the newest piece. False: the buffer is busy, and tells when it has ended. */
+function keepUp(buffer: SourceBuffer) {
+  const { buffered } = buffer
+  if (!buffered.length) return true
+  const [from, to] = [buffered.start(0), buffered.end(buffered.length - 1)]
+  const ahead = to - video.currentTime
+  const start = buffered.start(buffered.length - 1)
+  if (video.currentTime < start) video.currentTime = start
+  else if (ahead > AHEAD_MOST) video.currentTime = to - AHEAD_CALM
+  if (ahead > AHEAD_FAST) video.playbackRate = FASTER
+  else if (ahead < AHEAD_CALM) video.playbackRate = 1
+  if (video.currentTime - from < BEHIND * 2) return true
+  buffer.remove(from, video.currentTime - BEHIND)
+  return false
+}
+
+/** Browsers refuse sound until somebody has touched the page: then the picture comes first. */
+function play() {
+  const refused = () => {
+    if (video.muted) return
+    video.muted = true
+    play()
+  }
+  // Old browsers promise nothing.
+  const promise = video.play() as Promise<void> | undefined
+  if (promise) promise.catch((error) => error.name === 'NotAllowedError' && refused())
+}
+
+video.onplaying = () => show(video.muted ? 'muted' : 'play')
+$('sound').onclick = () => {
+  video.muted = false
+  show('play')
+  play()
+}
+if (Source) look()
+else show('cannot')

@@ -1,4 +1,11 @@
-import type { AccountReply, AuthReply, Credentials, PairResolveReply, PasswordChange } from './account'
+import type {
+  AccountReply,
+  AuthReply,
+  Credentials,
+  PairResolveReply,
+  PairState,
+  PasswordChange,
+} from './account'
 import type { DiagnosticsUpload, HeartbeatBody, HeartbeatReply } from './client'
 import type { HealthReply } from './health'
 import type { OnlineConfigReply, OnlineListReply, SpectrumMeta, UploadReply } from './library'
@@ -13,6 +20,7 @@ import type {
   ShareDoc,
   ShareDocReply,
 } from './market'
+import type { Acl, ClientDiagReply, LibLyricReply, LibLyricSave, LibPanelData, PanelData } from './panel'
 import type { RecognizeReply, RecognizeRequest, SearchRequest } from './recognition'
 import type { CloudState, StateReply } from './state'
 
@@ -60,6 +68,23 @@ export interface Requests {
 
   'POST /api/recognize': { body: RecognizeRequest; reply: RecognizeReply }
   'POST /api/search': { body: SearchRequest; reply: RecognizeReply }
+
+  // The owner's two pages.
+  'GET /panel/data': { reply: PanelData }
+  'GET /panel/client-diag': { reply: ClientDiagReply }
+  'POST /panel/diag-request': { reply: Done }
+  'GET /api/lib/data': { reply: LibPanelData }
+  'POST /api/lib/acl': { body: Acl; reply: Done }
+  'POST /api/lib/rename': { body: { id: string; name: string }; reply: Done }
+  'GET /api/lib/lyric': { reply: LibLyricReply }
+  'POST /api/lib/lyric': { body: LibLyricSave; reply: Done }
+  'POST /api/lib/spec': { body: { id: string; action: 'rebuild' | 'delete' }; reply: Done }
+  'POST /api/online/delete': { body: { id: string }; reply: Done }
+  'GET /api/pair/state': { reply: PairState }
+  'POST /api/pair/login': { body: { name: string; password: string; official: string }; reply: PairState }
+  'POST /api/pair/refresh': { body: object; reply: PairState }
+  'POST /api/pair/reset': { body: object; reply: PairState }
+  'POST /api/pair/logout': { body: object; reply: PairState }
 
   // Live broadcasts: the service on a port of its own, and the relay.
   'GET /api/ping': { reply: { zv: string } }

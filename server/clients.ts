@@ -1,15 +1,42 @@
-import type { DiagnosticsUpload, HeartbeatBody, RunLogReport } from '../protocol/client'
-import { Refusal, type Routes, readJson, textOf } from './http'
+import type { ClientErrorEntry, DiagnosticsUpload, HeartbeatBody, RunLogReport } from '../protocol/client'
+import type { PanelClientRow, PanelErrorRow } from '../protocol/panel'
+import { clientAddress } from './address'
+import { type Call, type Loose, Refusal, type Routes, readJson, textOf } from './http'
 import type { Owner } from './owner'
 import type { Store } from './store'
 
 const MOST_REPORTS = 500
+const MOST_ERRORS = 30
+const MOST_CLIENTS = 300
+/** Players report every 10 s. One that is silent for so long is no longer present, ms. */
+const PRESENT = 30_000
+/** Then it leaves the list too. */
+const REMEMBERED = 600_000
 
-/** What pages tell of their troubles, kept for the owner. */
-export function clientRoutes(store: Store, owner: Owner): Routes {
+const ERRORS = 'client-errors'
+
+interface Client extends Omit<PanelClientRow, 'age' | 'hasDiag'> {
+  at: number
+}
+
+const kinds: [RegExp, string][] = [
+  [/TV|BRAVIA|AFT[A-Z]|Tizen|Web0S/, '电视'],
+  [/iPad|Tablet|Android(?!.*Mobile)/, '平板'],
+  [/Mobile|iPhone|Android/, '手机'],
+]
+/** A name that tells devices apart at a glance. */
+const shortName = (cid: string, ua: string) =>
+  `${kinds.find(([kind]) => kind.test(ua))?.[1] ?? '电脑'}-${cid.slice(-4).toUpperCase()}`
+
+export type Clients = ReturnType<typeof createClients>
+
+/** What pages tell of themselves, for the owner. */
+export function createClients(store: Store, owner: Owner) {
   let wantDiag = 0
+  const clients = new Map<string, Client>()
+  let errors: PanelErrorRow[] = JSON.parse(store.setting(ERRORS) ?? '[]')
 
-  function keep(cid: unknown, kind: 'errors' | 'log' | 'diag', doc: unknown) {
+  function keep(cid: unknown, kind: 'log' | 'diag', doc: unknown) {
     const id = textOf(cid).slice(0, 100)
     if (!id) return
     store.atomic(() => {
@@ -26,11 +53,48 @@ export function clientRoutes(store: Store, owner: Owner): Routes {
     })
   }
 
-  return {
+  function heard(body: Loose<HeartbeatBody>, { req }: Call) {
+    const cidFull = textOf(body.cid).slice(0, 100)
+    if (!cidFull) return
+    const cid = shortName(cidFull, textOf(body.ua))
+    const ver = textOf(body.ver).slice(0, 30)
+    clients.set(cidFull, {
+      cid,
+      cidFull,
+      ver,
+      ip: clientAddress(req).replace('loopback', '本机'),
+      song: textOf(body.song).slice(0, 200),
+      spec: textOf(body.spec).slice(0, 30),
+      playing: body.playing === true,
+      at: Date.now(),
+    })
+    for (const [id, { at }] of clients)
+      if (at < Date.now() - REMEMBERED || clients.size > MOST_CLIENTS) clients.delete(id)
+
+    if (!Array.isArray(body.errors) || !body.errors.length) return
+    const rows = body.errors.slice(-MOST_ERRORS).map(
+      (entry: Loose<ClientErrorEntry> | null): PanelErrorRow => ({
+        at: Number(entry?.at) || Date.now(),
+        cid,
+        ver,
+        msg: textOf(entry?.msg).slice(0, 400),
+        src: textOf(entry?.src).slice(0, 200),
+      }),
+    )
+    // A page that missed the reply sends the same ones again.
+    const fresh = rows.filter(
+      (row) => row.msg && !errors.some((old) => old.cid === cid && old.at === row.at && old.msg === row.msg),
+    )
+    if (!fresh.length) return
+    errors = [...errors, ...fresh].slice(-MOST_ERRORS)
+    store.set(ERRORS, JSON.stringify(errors))
+  }
+
+  const routes: Routes = {
     'POST /api/client/param': async (call) => {
       const body = await readJson<HeartbeatBody & RunLogReport>(call)
       if (body.prevSession === true) keep(body.cid, 'log', body)
-      else if (Array.isArray(body.errors) && body.errors.length) keep(body.cid, 'errors', body)
+      else heard(body, call)
       return { ok: true, wantDiag }
     },
     'POST /api/client/diag': async (call) => {
@@ -53,5 +117,25 @@ export function clientRoutes(store: Store, owner: Owner): Routes {
       if (!row) throw new Refusal(404, '这个客户端还没有上报诊断')
       return { ok: true, diag: JSON.parse(row.doc).diag }
     },
+  }
+
+  return {
+    routes,
+    present: () => [...clients.values()].filter(({ at }) => at > Date.now() - PRESENT).length,
+    rows(): PanelClientRow[] {
+      const told = store.all<{ cid: string }>("select cid from reports where kind = 'diag'")
+      const withDiag = new Set(told.map(({ cid }) => cid))
+      return [...clients.values()].map(({ at, ...client }) => ({
+        ...client,
+        age: Math.floor((Date.now() - at) / 1000),
+        hasDiag: withDiag.has(client.cidFull),
+      }))
+    },
+    errors: () => errors,
+    /** The run logs that pages sent last. */
+    logs: () =>
+      store
+        .all<{ doc: string }>("select doc from reports where kind = 'log' order by at desc limit 20")
+        .map(({ doc }) => JSON.parse(doc)),
   }
 }

@@ -251,4 +251,5 @@ export function startLink({ port, name, songs, spectra, recognition }: Parts) {
     Object.assign(follow, { enabled: true, nextAt: clock() + GRACE })
   }
   if (name) tune()
+  return { pages: () => server.clients.size }
 }

@@ -2,6 +2,7 @@ import { randomBytes, timingSafeEqual } from 'node:crypto'
 import { clientAddress, isForeign, isLocal } from './address'
 import { type Call, Refusal, type Routes, readBody, redirect, refuseOrigins } from './http'
 import { limit } from './limits'
+import { type PageName, sendOwnerPage } from './owner_pages'
 
 const SESSION = 30 * 24 * 3600
 
@@ -9,7 +10,8 @@ const SESSION = 30 * 24 * 3600
  *  prints at its start. Pages of other origins never pass: any site in the owner's browser could ask. */
 export type Owner = ReturnType<typeof createOwner>
 
-export function createOwner(port: number) {
+/** `pages`: what lies at which path. The sign-in stands in its place until the visitor has proved to be the owner. */
+export function createOwner(port: number, pages: Readonly<Record<string, PageName>>) {
   // Browsers send cookies to every port of a machine, and another library may run there.
   const cookie = `owner-${port}`
   const key = randomBytes(9).toString('base64url')
@@ -41,28 +43,32 @@ p { margin: 0 } a { color: #b9a5ff }
     `<p role="status">${note}</p><form method="post"><input name="key" type="password" aria-label="管理密钥"
       autocomplete="current-password" autofocus required><button>登录</button></form>`
 
-  const routes: Routes = {
-    'GET /panel': (call) =>
-      isOwner(call)
-        ? page(call, 200, '<p>已登录，这台设备可以管理曲库。</p><a href="/">打开播放器</a>')
-        : page(call, 200, form('请输入服务器启动时显示的管理密钥。')),
-    'POST /panel': async (call) => {
-      if (isForeign(call.req)) throw new Refusal(403, '请在本页登录')
-      const given = new URLSearchParams((await readBody(call, 1000)).toString()).get('key')?.trim() ?? ''
-      const from = clientAddress(call.req)
-      tries.take(from)
-      const [a, b] = [Buffer.from(given), Buffer.from(key)]
-      if (a.length !== b.length || !timingSafeEqual(a, b))
-        return page(call, 403, form('密钥不对，请再试一次。'))
-      tries.succeeded(from)
-      const session = randomBytes(24).toString('base64url')
-      sessions.add(session)
-      call.res.setHeader(
-        'set-cookie',
-        `${cookie}=${session}; HttpOnly; SameSite=Strict; Path=/; Max-Age=${SESSION}`,
-      )
-      redirect(call.res, '/panel')
-    },
+  async function signIn(call: Call) {
+    if (isForeign(call.req)) throw new Refusal(403, '请在本页登录')
+    const given = new URLSearchParams((await readBody(call, 1000)).toString()).get('key')?.trim() ?? ''
+    const from = clientAddress(call.req)
+    tries.take(from)
+    const [a, b] = [Buffer.from(given), Buffer.from(key)]
+    if (a.length !== b.length || !timingSafeEqual(a, b))
+      return page(call, 403, form('密钥不对，请再试一次。'))
+    tries.succeeded(from)
+    const session = randomBytes(24).toString('base64url')
+    sessions.add(session)
+    call.res.setHeader(
+      'set-cookie',
+      `${cookie}=${session}; HttpOnly; SameSite=Strict; Path=/; Max-Age=${SESSION}`,
+    )
+    redirect(call.res, call.path)
+  }
+
+  const routes: Routes = {}
+  for (const [path, name] of Object.entries(pages)) {
+    routes[`GET ${path}`] = (call) => {
+      if (!isOwner(call)) return page(call, 200, form('请输入服务器启动时显示的管理密钥。'))
+      refuseOrigins(call.res)
+      return sendOwnerPage(call, name)
+    }
+    routes[`POST ${path}`] = signIn
   }
 
   return {

@@ -1,3 +1,4 @@
+import type { RecogSummary } from '../protocol/panel'
 import type { RecognizeReply, RecognizeRequest, SearchRequest } from '../protocol/recognition'
 import { type Loose, Refusal, type Routes, readJson, textOf } from './http'
 import { type Found, runJob } from './jobs'
@@ -13,6 +14,15 @@ export type Recognition = ReturnType<typeof createRecognition>
 
 export function createRecognition(songs: Songs, spectra: Spectra, lyrics: Lyrics) {
   const listening = queue()
+  const summary: RecogSummary = {
+    last_at: 0,
+    last_type: '',
+    last_title: '',
+    last_ms: 0,
+    ok: 0,
+    unverified: 0,
+    fail: 0,
+  }
 
   /** A clip from a file says how long the file is, and that tells the song. Only the sound tells songs of one size
    *  apart, as uncompressed ones often are. */
@@ -51,10 +61,22 @@ export function createRecognition(songs: Songs, spectra: Spectra, lyrics: Lyrics
   }
 
   async function recognise(audio: Uint8Array, meta?: unknown): Promise<RecognizeReply> {
+    const started = Date.now()
     await songs.update()
     const known = typeof meta === 'object' && meta ? await bySize(audio, meta) : undefined
     const found = known ?? (await bySound(audio))
-    return found ? answer(found.song, found.second) : { ok: true, type: 'failed', msg: '没有认出这首歌' }
+    const reply: RecognizeReply = found
+      ? await answer(found.song, found.second)
+      : { ok: true, type: 'failed', msg: '没有认出这首歌' }
+    const now = Date.now()
+    summary[reply.type === 'choice' ? 'ok' : 'fail']++
+    Object.assign(summary, {
+      last_at: Math.floor(now / 1000),
+      last_type: reply.type,
+      last_title: found?.song.name ?? '',
+      last_ms: now - started,
+    })
+    return reply
   }
 
   async function search(text: string): Promise<RecognizeReply> {
@@ -78,5 +100,12 @@ export function createRecognition(songs: Songs, spectra: Spectra, lyrics: Lyrics
       return search(query)
     },
   }
-  return { routes, recognise, search, answer }
+  return {
+    routes,
+    recognise,
+    search,
+    answer,
+    /** How it has gone since the start, for the owner. */
+    summary,
+  }
 }

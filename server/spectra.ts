@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync } from 'node:fs'
-import { open, readdir, rm } from 'node:fs/promises'
+import { open, readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { BANDS } from './bands'
 import { runJob } from './jobs'
@@ -28,8 +28,33 @@ export function createSpectra(dir: string, songs: Songs) {
   const failed = new Map<string, number>()
   const making = new Set<string>()
 
-  const fileOf = ({ id, mark }: Song) =>
-    join(dir, `${id}-${createHash('sha256').update(mark).digest('hex').slice(0, 8)}`)
+  const names = new WeakMap<Song, string>()
+  function nameOf(song: Song) {
+    const kept = names.get(song)
+    if (kept) return kept
+    const name = `${song.id}-${createHash('sha256').update(song.mark).digest('hex').slice(0, 8)}`
+    names.set(song, name)
+    return name
+  }
+  const fileOf = (song: Song) => join(dir, nameOf(song))
+
+  /** Bytes of each table by its file's name. A table never changes: one that is made anew was removed before. */
+  let known = { changed: 0, sizes: new Map<string, number>() }
+  async function sizes() {
+    const { mtimeMs: changed } = await stat(dir)
+    // A clock's tick may hold several changes.
+    if (changed !== known.changed || changed > Date.now() - 2000) {
+      const old = known.sizes
+      const sizeOf = async (name: string): Promise<[string, number]> => [
+        name,
+        old.get(name) ?? (await stat(join(dir, name)).catch(() => ({ size: 0 }))).size,
+      ]
+      const names = (await readdir(dir)).filter((name) => !name.endsWith('.part'))
+      known = { changed, sizes: new Map(await Promise.all(names.map(sizeOf))) }
+    }
+    const { sizes } = known
+    return { changed, of: (song: Song) => sizes.get(nameOf(song)) ?? 0 }
+  }
 
   async function read(file: string): Promise<Table | undefined> {
     const handle = await open(file).catch(() => undefined)
@@ -91,6 +116,8 @@ export function createSpectra(dir: string, songs: Songs) {
         .map((song): [string, string] => [song.id, fileOf(song)])
         .filter(([, file]) => names.has(file.slice(dir.length + 1)))
     },
+    /** What is there, for the owner: 0 for a song without a table. */
+    sizes,
     forget,
   }
 }

@@ -24,7 +24,7 @@ const SHELL = [
 ]
 /** What is worth fetching from a mirror. */
 const FAST =
-  /^((app|modengine|mode3d|mic_worklet|tag_reader)\.js|manifest\.json|platform\/|models\/|_compiled_tv\/|downloads\/|lib_panel|panel)|icon-\d+\.png$/
+  /^((app|modengine|mode3d|mic_worklet|tag_reader)\.js|manifest\.json|platform\/|models\/|_compiled_tv\/|downloads\/)|icon-\d+\.png$/
 
 const MIRROR_NAV_MS = 6000
 const MIRROR_MS = 8000

@@ -1,0 +1,61 @@
+import { subscribe } from 'node:diagnostics_channel'
+import { statfs } from 'node:fs/promises'
+import type { Socket } from 'node:net'
+import { cpus, freemem, totalmem } from 'node:os'
+
+/** Bytes that all servers of this process have sent. */
+export function countSent() {
+  const open = new Set<Socket>()
+  let ended = 0
+  subscribe('net.server.socket', (message) => {
+    const { socket } = message as { socket: Socket }
+    open.add(socket)
+    socket.once('close', () => {
+      open.delete(socket)
+      ended += socket.bytesWritten
+    })
+  })
+  return () => [...open].reduce((sum, { bytesWritten }) => sum + bytesWritten, ended)
+}
+
+/** How busy the processors were since the last question, per cent; null at the first. */
+export function processorUse() {
+  let before = { busy: 0, all: 0 }
+  return () => {
+    const now = { busy: 0, all: 0 }
+    for (const { times } of cpus()) {
+      const all = Object.values(times).reduce((sum, time) => sum + time, 0)
+      now.all += all
+      now.busy += all - times.idle
+    }
+    const span = now.all - before.all
+    const share = before.all && span > 0 ? Math.round((100 * (now.busy - before.busy)) / span) : null
+    before = now
+    return share
+  }
+}
+
+export const memory = () => ({ total: totalmem(), free: freemem() })
+
+/** The disk below a folder; nothing where it cannot be asked. */
+export async function diskOf(dir: string) {
+  const disk = await statfs(dir).catch(() => undefined)
+  return disk?.blocks ? { total: disk.blocks * disk.bsize, free: disk.bavail * disk.bsize } : undefined
+}
+
+const MOST_LINES = 200
+
+/** The latest warnings of this process, beside where they go anyway. */
+export function keepWarnings() {
+  const lines: string[] = []
+  for (const level of ['warn', 'error'] as const) {
+    const say = console[level]
+    console[level] = (...words: unknown[]) => {
+      say(...words)
+      const text = words.map((word) => (word instanceof Error ? word.stack : String(word))).join(' ')
+      lines.push(`${new Date().toISOString()} ${text.slice(0, 2000)}`)
+      if (lines.length > MOST_LINES) lines.shift()
+    }
+  }
+  return lines
+}

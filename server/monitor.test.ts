@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest'
+import type { PanelData } from '../protocol/panel'
+import { startServer } from '../test/instance'
+
+const beat = (cid: string, more = {}) => ({
+  cid,
+  ver: 'v1',
+  ua: 'iPhone',
+  playing: true,
+  song: '夜曲',
+  spec: 'rt',
+  ...more,
+})
+const error = (at: number, msg: string) => ({ at, msg, src: 'app.js:1' })
+
+test('the owner sees who plays what, and each error once', async () => {
+  const server = await startServer()
+  await server.ask('/api/client/param', beat('one-aaaa', { errors: [error(1, '<b>x</b>')] }))
+  // The reply was lost: the same error comes again, with a new one.
+  await server.ask('/api/client/param', beat('one-aaaa', { errors: [error(1, '<b>x</b>'), error(2, 'y')] }))
+  await server.ask('/api/client/param', beat('two-bbbb', { errors: [null, error(3, 'z')], playing: 'yes' }))
+  await server.ask('/api/client/diag', { cid: 'two-bbbb', ver: 'v1', diag: { a: 1 } })
+
+  const look = async (from: typeof server) => (await from.ask<PanelData>('/panel/data')).value
+  const data = await look(server)
+  expect(data).toMatchObject({ ok: true, clientCount: 2, alerts: expect.any(Array) })
+  expect(data.clients).toMatchObject([
+    { cid: '手机-AAAA', song: '夜曲', playing: true, hasDiag: false },
+    { cid: '手机-BBBB', playing: false, hasDiag: true },
+  ])
+  expect(data.errors.map(({ msg }) => msg)).toEqual(['<b>x</b>', 'y', 'z'])
+  expect(data.net.totalBytes).toBeGreaterThan(0)
+
+  // Errors outlive the server; nobody else may read them.
+  const next = await server.restart('SIGKILL')
+  expect((await look(next)).errors).toHaveLength(3)
+  for (const path of ['/panel/data', '/panel/export', '/panel/client-diag?cid=two-bbbb'])
+    expect((await next.ask(path, undefined, { headers: { 'x-forwarded-for': '203.0.113.9' } })).status).toBe(
+      401,
+    )
+})

@@ -108,10 +108,12 @@ export function _plPlayLock(seg: LockSegment) {
 
 export const _plEndManual = () => setManual(null)
 
-/** Locks the lyric on screen to this place of the song. */
-export function _onLockLyricsClick() {
+/** Locks the lyric on screen to this place of the song. `at`: where the user does it, and so may go on. */
+export function _onLockLyricsClick(at: 'settings' | 'picture' = 'settings') {
   const item = currentItem()
-  if (!item || !lyrics.lines.length) return
+  if (!item) return setStatus('🔒 请先播放歌曲')
+  if (!lyrics.lines.length) return
+  const onPicture = at === 'picture' && '上下拖仍可对齐并永久保存 · 再拖到「✎ 编辑」可调范围'
   _runLog('lock', `click idx=${_plIdx} lines=${lyrics.lines.length}`)
   const now = songTime()
   const locked = _plCurLocks()?.segments.find((seg) => covers(seg, now))
@@ -120,10 +122,12 @@ export function _onLockLyricsClick() {
     if (manualNow()) setLockActive(locked)
     const { start, end } = locked
     _runLog('lock', `already-locked hit=${start}~${end}`)
-    return setStatus(`🔒 当前位置已在锁定中（${leFmt(start)}→${leFmt(end)}），可在编辑页拖动调整`)
+    return setStatus(
+      `🔒 当前位置已在锁定中（${leFmt(start)}→${leFmt(end)}），${onPicture || '可在编辑页拖动调整'}`,
+    )
   }
   const seg = lockShown()
-  if (seg) setStatus(`🔒 已锁定歌词：${seg.title || '当前歌词'}（可在设置里拖动调整起止）`)
+  if (seg) setStatus(`🔒 已锁定歌词：${seg.title || '当前歌词'}（${onPicture || '可在设置里拖动调整起止'}）`)
 }
 
 /** Makes a locked stretch of the lyric on screen; null when there is none. */

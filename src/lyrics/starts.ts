@@ -3,6 +3,7 @@ import { startApply } from './apply'
 import { startClips } from './clip/extract'
 import { startLyricsSwitch } from './controls/lyrics_switch'
 import { startSourceControl } from './controls/source'
+import { startDragSeek } from './drag_seek/drag_seek'
 import { startFly } from './fly'
 import { startGlyphs } from './glyphs'
 import { startLockMonitor } from './lock_monitor'
@@ -27,6 +28,7 @@ export const lyricsStarts = {
   startLockSync,
   startGlyphs,
   startFly,
+  startDragSeek,
   startAllList,
   startLyricsSwitch,
   startSourceControl,

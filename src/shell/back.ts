@@ -1,9 +1,9 @@
 import { _dialogClose, _zvDialogEl } from '../core/dialog/dialog'
-import { hooks } from '../core/hooks'
 import { addLayer, askLayer, type LayerId, layerOf, layerOpen, openLayers } from '../core/layers'
 import { _rotXY } from '../core/page'
 import { _pickerClose } from '../core/picker/picker'
 import { _CAR_MODE } from '../core/platform/platform'
+import { draggingLyrics } from '../lyrics/drag_seek/drag_seek'
 import { bandFollow, bandFollowEnd } from '../render/strip'
 import { _panelFromX } from './drawer/drawer'
 import { setSettings } from './settings/settings'
@@ -129,7 +129,7 @@ function _swipeOpenStart(e: TouchEvent) {
 }
 
 function _swipeOpenMove(e: TouchEvent) {
-  if (hooks.draggingLyrics?.()) openFrom = null
+  if (draggingLyrics()) openFrom = null
   const [touch] = e.touches
   if (!openFrom || !touch) return
   const point = _rotXY(touch)

@@ -23,9 +23,8 @@ export let DPR = 1
 /** The same for the strip preview. */
 export const band = { w: 0, h: 0, dpr: 1, shown: false, fresh: true }
 
-/** Star layer, gesture buttons, foreground; the last two may be missing in a reduced page. */
+/** Star layer and foreground; the last may be missing in a reduced page. */
 export let stars: Surface
-export let gestures: Surface | null = null
 export let foreground: Surface | null = null
 /** Off the screen: the foreground's glow, and the trail behind the strip preview. */
 export let glow: Surface
@@ -48,7 +47,6 @@ const found = (id: string) => {
 
 export function startLayout() {
   stars = found('c') as Surface
-  gestures = found('lockOverlay')
   foreground = found('flu')
   strip = found('setStrip')
   glow = surface(document.createElement('canvas'))
@@ -101,8 +99,6 @@ export function resize() {
   fit(glow, W, H, DPR * GLOW)
   _sizeBandCanvas()
   _rotUiFix()
-  // Hidden until a gesture shows it: it need not hold up the first picture.
-  setTimeout(() => gestures && fit(gestures, W, H, DPR))
   laidOut({ resized })
   noteLater()
 }

@@ -5,6 +5,7 @@ import { foreground, H, W } from '../../core/layout/layout'
 import { _LITE_GFX } from '../../core/platform/platform'
 import { _runLog } from '../../core/runlog/runlog'
 import { setStatus } from '../../core/status/status'
+import { draggingLyrics } from '../../lyrics/drag_seek/drag_seek'
 import { _specCfg, setSpec } from '../../spectrum/config'
 import { _camZ } from '../beat_camera'
 import { ctx, t } from '../frame'
@@ -24,8 +25,6 @@ declare module '../../core/hooks' {
   interface Hooks {
     /** A broadcast copies the page's canvases; this one cannot be read between two frames. */
     liveCapture(): boolean
-    /** A finger moves the song's position: the wave stands still for it. */
-    draggingLyrics(): boolean
   }
 }
 
@@ -51,7 +50,7 @@ export const _specGpuOn = () => String(_specCfg.gpu) !== 'false'
 export const _fxUsable = () =>
   !dead && !_LITE_GFX && _specGpuOn() && _specCfg.shape === 'mirror' && !!foreground && !hooks.liveCapture?.()
 /** The layer takes the next frame: no 2D glow is needed. */
-export const _fxWillDraw = () => _spectrumOn && _fxUsable() && !hooks.draggingLyrics?.()
+export const _fxWillDraw = () => _spectrumOn && _fxUsable() && !draggingLyrics()
 
 let shown = false
 function show(on: boolean) {

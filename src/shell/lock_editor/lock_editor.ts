@@ -30,13 +30,6 @@ import { startGestures } from './gestures'
 // The page on which the playing song's locked lyrics are corrected: their words, their lines' times, and the stretches
 // of the song that they cover.
 
-declare module '../../core/hooks' {
-  interface Hooks {
-    /** Opens the lock editor over the picture. */
-    openLockEditor(): void
-  }
-}
-
 /** Where the playhead stands while the axis follows it. */
 const LEAD = 0.35
 const TICKS = [5, 10, 15, 30, 60, 120, 300, 600, 900, 1800, 3600, 7200]

@@ -112,9 +112,12 @@ export function createLive(store: Store, wantedPort: number) {
     }
     if (all.subarray(0, MAGIC.length).equals(MAGIC)) begin()
     // Without the recording's beginning no decoder can go on.
-    if (!stream) throw new Refusal(409, '录制需要重新开始')
+    if (!stream) throw restart()
     stream.cutter.write(all)
   }
+
+  /** For a sender who may go on, with a mode request and a new recording. */
+  const restart = () => new Refusal(422, '录制需要重新开始')
 
   const checkPage = ({ req }: Call) => {
     if (!isHousePage(req)) throw new Refusal(403, '只接受家里的页面')
@@ -223,11 +226,9 @@ export function createLive(store: Store, wantedPort: number) {
         },
         'POST /ingest': async (call) => {
           checkPage(call)
-          const isSender = () => sender?.address === clientAddress(call.req)
-          if (!isSender()) throw new Refusal(409, '现在由别的设备直播')
           const chunk = await readBody(call, CHUNK_MOST)
-          // Another may have taken over while it came in.
-          if (!isSender() || !sender) throw new Refusal(409, '现在由别的设备直播')
+          if (sender?.address !== clientAddress(call.req))
+            throw isSending() ? new Refusal(409, '现在由别的设备直播') : restart()
           sender.at = Date.now()
           if (call.query.get('reset') === '1') endStream()
           take(chunk)

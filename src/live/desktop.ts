@@ -186,7 +186,12 @@ export async function startDesktopLive() {
     await watch().catch(() => {})
     isWatching = false
   }, WATCH_MS)
-  pageLeft.on(() => onAir && service().leave())
+  pageLeft.on(() => {
+    if (!onAir) return
+    service().leave()
+    // The browser may keep the page and show it again.
+    end()
+  })
 }
 
 async function watch() {

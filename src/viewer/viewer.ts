@@ -7,8 +7,8 @@ import type { LiveNow } from '../../protocol/live'
 // Televisions keep their browsers for ten years, so this keeps to what old ones have.
 
 /** A piece is about a second. With so much waiting to be played, s, it plays faster; with more it leaves some out. */
-const AHEAD_CALM = 1.2
-const AHEAD_FAST = 2
+const AHEAD_CALM = 1.5
+const AHEAD_FAST = 2.2
 const AHEAD_MOST = 3.5
 const FASTER = 1.04
 /** What was seen is of no use any more, s. */

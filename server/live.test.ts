@@ -1,0 +1,105 @@
+import { BufferTarget, EncodedPacket, EncodedVideoPacketSource, Output, WebMOutputFormat } from 'mediabunny'
+import { expect, test } from 'vitest'
+import type { LiveNow, RelayStatus, RenderServiceStatus } from '../protocol/live'
+import { type Instance, startServer } from '../test/instance'
+
+const PHONE = '192.168.7.20'
+
+/** The service of that server, as somebody at an address sees it. */
+async function serviceOf({ ask }: Instance, from = '') {
+  const { value } = await ask<RelayStatus>('/live/api/relay')
+  const headers: Record<string, string> = from ? { 'x-forwarded-for': from } : {}
+  const send = async (path: string, body?: string | Uint8Array<ArrayBuffer>, more = {}) => {
+    const options = body === undefined ? {} : { method: 'POST', body }
+    const reply = await fetch(`http://127.0.0.1:${value.lanPort}${path}`, {
+      ...options,
+      headers: { ...headers, ...more },
+    })
+    return { status: reply.status, bytes: Buffer.from(await reply.arrayBuffer()) }
+  }
+  return {
+    send,
+    mode: async (body: object) =>
+      JSON.parse((await send('/api/mode', JSON.stringify(body))).bytes.toString()).ok,
+    json: async <T>(path: string): Promise<T> => JSON.parse((await send(path)).bytes.toString()),
+  }
+}
+
+/** Three seconds as a recorder would write them; nobody here looks into the pictures. */
+async function recording() {
+  const target = new BufferTarget()
+  const output = new Output({ format: new WebMOutputFormat({ appendOnly: true }), target })
+  const source = new EncodedVideoPacketSource('vp8')
+  output.addVideoTrack(source)
+  await output.start()
+  const decoderConfig = { codec: 'vp8', codedWidth: 320, codedHeight: 180 }
+  for (let i = 0; i <= 15; i++) {
+    const packet = new EncodedPacket(new Uint8Array(200).fill(i), i % 5 ? 'delta' : 'key', i / 5, 0.2)
+    await source.add(packet, { decoderConfig })
+  }
+  await output.finalize()
+  return new Uint8Array(target.buffer as ArrayBuffer)
+}
+
+test('viewers get a recording in pieces, however it was cut, and follow it to the next one', async () => {
+  const server = await startServer()
+  const { send, mode, json } = await serviceOf(server)
+  const bytes = await recording()
+  const sendAll = async () => {
+    // A recorder's first chunk may be a single byte.
+    for (const [from, to] of [
+      [0, 1],
+      [1, 700],
+      [700, bytes.length],
+    ] as const)
+      expect((await send('/ingest', bytes.slice(from, to))).status).toBe(200)
+  }
+  expect(await mode({ mode: 'phone', hd: true })).toBe(true)
+  await sendAll()
+  const first = await json<LiveNow>('/api/live')
+  expect(first.type).toBe('video/webm; codecs="vp8"')
+  const piece = async (n: number) =>
+    (await send(`/piece?id=${first.id}&n=${n}`)).bytes.subarray(0, 4).toString('hex')
+  expect([await piece(0), await piece(1)]).toEqual(['1a45dfa3', '1f43b675'])
+
+  const back = await serviceOf(await server.restart())
+  // Its sender is known still, but nobody can go on in the middle of a recording.
+  expect((await back.json<RenderServiceStatus>('/api/status')).mode).toBe('phone')
+  expect((await back.send('/ingest', bytes.slice(700))).status).toBe(422)
+  expect((await back.send('/ingest', bytes)).status).toBe(200)
+  expect((await back.json<LiveNow>(`/api/live?not=${first.id}`)).id).toBeTruthy()
+  expect((await back.send(`/piece?id=${first.id}&n=1`)).status).toBe(410)
+})
+
+test('a phone takes over from the computer, which cannot end its broadcast', async () => {
+  const server = await startServer()
+  const [computer, phone] = [await serviceOf(server), await serviceOf(server, PHONE)]
+  const bytes = await recording()
+  expect(await computer.mode({ mode: 'phone', hd: true })).toBe(true)
+  // A phone that never got to send leaves the computer alone.
+  expect(await phone.mode({ mode: 'canvas' })).toBe(false)
+  expect((await phone.send('/ingest', bytes)).status).toBe(409)
+
+  expect(await phone.mode({ mode: 'phone' })).toBe(true)
+  expect((await phone.send('/ingest?reset=1', bytes)).status).toBe(200)
+  expect((await computer.send('/ingest', bytes)).status).toBe(409)
+  expect(await computer.mode({ mode: 'phone', hd: true })).toBe(false)
+  expect(await computer.mode({ mode: 'canvas' })).toBe(false)
+  expect((await computer.json<RenderServiceStatus>('/api/status')).mode).not.toBe('phone')
+  await computer.json('/api/live')
+  expect((await server.ask<RelayStatus>('/live/api/relay')).value.files).toBeGreaterThan(0)
+
+  expect(await phone.mode({ mode: 'canvas' })).toBe(true)
+  expect((await server.ask<RelayStatus>('/live/api/relay')).value.files).toBe(0)
+})
+
+test('only pages of the house and apps may broadcast', async () => {
+  const { send } = await serviceOf(await startServer())
+  const answers = async (origin: string, agent = 'Browser') =>
+    (await send('/api/mode', '{"mode":"phone"}', { origin, 'user-agent': agent })).status
+  for (const origin of ['http://192.168.1.5:8000', 'http://localhost:8000'])
+    expect(await answers(origin)).toBe(200)
+  for (const origin of ['https://elsewhere.example', 'http://10.evil.example', 'http://8.8.8.8', 'null'])
+    expect(await answers(origin)).toBe(403)
+  expect(await answers('null', 'ZelvoriDJ/9')).toBe(200)
+})

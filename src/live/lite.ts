@@ -1,0 +1,116 @@
+import { setAutoSpecClosed, setSpectrumOn } from '../audio/spectrum_mode'
+import { hooks } from '../core/hooks'
+import { part } from '../core/markup'
+import { _CAR_MODE, _TV_MODE, inDesktopShell } from '../core/platform/platform'
+import { setStatus } from '../core/status/status'
+import { storedFlag, storeFlag } from '../core/store'
+import { switchRow } from '../shell/settings/row'
+import { checkLive } from './relay'
+import { enterLive } from './room'
+
+// Slow devices watch a broadcast rather than draw by themselves. The light way of drawing comes with the next start.
+
+const KEY = 'zv_lite_live'
+/** In this tab a broadcast was entered already. */
+const ENTERED = 'zv_lite_entered'
+const SWITCH_MS = 600
+const START_MS = 3000
+const WINDOW_MS = 5000
+const SLOW_FPS = 18
+const SLOW_WINDOWS = 2
+
+const isOn = () => storedFlag(KEY)
+
+const entered = {
+  get() {
+    try {
+      return sessionStorage.getItem(ENTERED) === '1'
+    } catch {
+      return false
+    }
+  },
+  set(on: boolean) {
+    try {
+      if (on) sessionStorage.setItem(ENTERED, '1')
+      else sessionStorage.removeItem(ENTERED)
+    } catch {}
+  },
+}
+
+let closedMilk = false
+const sayOn = () =>
+  setStatus(
+    closedMilk
+      ? '🪶 低性能模式已开启：奶滴已关闭，本地只留轻量画面'
+      : '🪶 低性能模式已开启：当前没有直播，保持本地轻量画面',
+  )
+
+function apply() {
+  setSpectrumOn(false)
+  setAutoSpecClosed(true)
+}
+
+async function autoEnter() {
+  if (!isOn() || entered.get()) return
+  if (!(await checkLive())) return sayOn()
+  entered.set(true)
+  void enterLive()
+}
+
+function flip(on: boolean) {
+  storeFlag(KEY, on)
+  if (!on) return setStatus('🪶 低性能模式已关闭：恢复本地完整渲染（重启后星空恢复满配）')
+  apply()
+  closedMilk = hooks.milkActive?.() === true
+  if (closedMilk) hooks.milkOff?.()
+  entered.set(false)
+  sayOn()
+  setTimeout(autoEnter, SWITCH_MS)
+}
+
+/** Counts slow windows in a row. Takes the frames of one and its length, ms; true when it is time to say so. */
+export function slowCounter() {
+  let slow = 0
+  return (frames: number, ms: number) => {
+    slow = (frames * 1000) / ms < SLOW_FPS ? slow + 1 : 0
+    return slow >= SLOW_WINDOWS
+  }
+}
+
+function watchFrames() {
+  const isSlow = slowCounter()
+  let frames = 0
+  let since = performance.now()
+  requestAnimationFrame(function count(now) {
+    if (document.hidden) {
+      frames = 0
+      since = now
+    } else frames++
+    if (now - since >= WINDOW_MS) {
+      const slow = isSlow(frames, now - since)
+      frames = 0
+      since = now
+      if (slow && !isOn()) {
+        part('#liteLiveRow').classList.add('suggest')
+        setStatus('🪶 当前设备较卡：可在设置「直播与设备」里打开「低性能模式」，看直播间更流畅')
+        return
+      }
+    }
+    requestAnimationFrame(count)
+  })
+  // Frames stop with a hidden page: the time until the next one says nothing.
+  document.addEventListener('visibilitychange', () => {
+    frames = 0
+    since = performance.now()
+  })
+}
+
+export function startLiteMode() {
+  if (inDesktopShell) return
+  switchRow('liteLiveRow', { on: isOn, flip, text: () => (isOn() ? '看直播' : '本地') })
+  if (isOn()) {
+    apply()
+    setTimeout(autoEnter, START_MS)
+  }
+  if (!_TV_MODE && !_CAR_MODE) watchFrames()
+}

@@ -14,6 +14,7 @@ const FASTER = 1.04
 /** What was seen is of no use any more, s. */
 const BEHIND = 12
 const REST_MS = 1000
+const STILL_MS = 3000
 
 const $ = (id: string) => document.getElementById(id) as HTMLElement
 const video = document.querySelector('video') as HTMLVideoElement
@@ -22,7 +23,9 @@ type Source = typeof MediaSource
 const Managed = (window as { ManagedMediaSource?: Source }).ManagedMediaSource
 const Source: Source | undefined = window.MediaSource || Managed
 
-function show(state: 'wait' | 'cannot' | 'muted' | 'play') {
+let state: 'wait' | 'cannot' | 'muted' | 'play' = 'wait'
+function show(next: typeof state) {
+  state = next
   const muted = state === 'muted'
   $('over').hidden = state === 'play'
   $('over').className = muted ? '' : 'plain'
@@ -72,16 +75,8 @@ function watch(now: LiveNow, source: MediaSource) {
   const end = () => {
     if (over) return
     over = true
-    clearInterval(guard)
-    // What is on its way is still played; then it waits.
-    later(look)
+    look() // what has arrived is still played meanwhile
   }
-  /** A picture that has stood still for long is no broadcast. */
-  let [last, since] = [0, Date.now()]
-  const guard = setInterval(() => {
-    if (video.currentTime !== last) [last, since] = [video.currentTime, Date.now()]
-    else if (Date.now() - since > 3000) show('wait')
-  }, REST_MS)
 
   const next = () =>
     get(`piece?id=${id}&n=${n}`, 'arraybuffer', (reply) => {
@@ -141,6 +136,13 @@ function play() {
   const promise = video.play() as Promise<void> | undefined
   if (promise) promise.catch((error) => error.name === 'NotAllowedError' && refused())
 }
+
+/** A picture that has stood still for long is no broadcast. */
+let [last, since] = [0, Date.now()]
+setInterval(() => {
+  if (video.currentTime !== last) [last, since] = [video.currentTime, Date.now()]
+  else if (state !== 'cannot' && Date.now() - since > STILL_MS) show('wait')
+}, REST_MS)
 
 video.onplaying = () => show(video.muted ? 'muted' : 'play')
 $('sound').onclick = () => {

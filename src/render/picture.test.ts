@@ -2,7 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startElement } from '../audio/element'
 import { features, setSource } from '../audio/features'
 import { setSpectrumOn } from '../audio/spectrum_mode'
-import { stars, startLayout } from '../core/layout/layout'
+import { hooks } from '../core/hooks'
+import { _setSetStrip, band, stars, startLayout, strip } from '../core/layout/layout'
 import { _plLocks, type LockRecord } from '../lyrics/locks'
 import { type LockSegment, setLyrics } from '../lyrics/lyric_state'
 import { startNowPlaying } from '../shell/chrome/now_playing'
@@ -11,11 +12,12 @@ import { _plKey } from '../songs/key'
 import { setItems } from '../songs/list'
 import { _SPEC_DEFAULT, setSpec } from '../spectrum/config'
 import { _camBeatUpdate, _camZ } from './beat_camera'
-import { _pfN, ctx, drawOn, t } from './frame'
+import { _pfN, ctx, DPR, drawOn, H, t, W } from './frame'
 import { loop, startLoop } from './loop'
 import { followLyricTitle } from './now_playing'
 import { hueBase, hueSpan } from './palette'
 import { BG_STARS, drawWarpSky, initStars, STARS, startStars } from './stars'
+import { bandRender } from './strip'
 
 const locks = _plLocks as Map<string, LockRecord>
 
@@ -146,4 +148,22 @@ test('the pill names the lyric that plays, and none between locked parts', async
   followLyricTitle()
   expect(pill.classList).toContain('show')
   setLyrics({ title: '', lines: [] })
+})
+
+test('the strip draws the picture in its own shape, and what fails there leaves the picture as it was', () => {
+  const before = [ctx, W, H, DPR]
+  let seen: unknown[] = []
+  hooks.drawCustom = () => {
+    seen = [ctx, W, H]
+    throw new Error('fails')
+  }
+  setSpec({ shape: 'custom' })
+  _setSetStrip(true, true)
+  bandRender()
+  expect(seen).toEqual([strip?.ctx, band.w, band.h])
+  expect([ctx, W, H, DPR]).toEqual(before)
+  // Opaque: the sheet beneath must not shine through.
+  expect(strip?.ctx.getImageData(5, 5, 1, 1).data[3]).toBe(255)
+  _setSetStrip(false, true)
+  hooks.drawCustom = undefined
 })

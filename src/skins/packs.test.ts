@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { idbGet, openDatabase } from '../core/db/db'
+import { pageLeft } from '../core/page_life'
 import { startStatus } from '../core/status/status'
 import { stored, storedJson } from '../core/store'
 import { _specCfg, setSpec, startSpectrumConfig } from '../spectrum/config'
@@ -36,13 +37,14 @@ test('a skin keeps what is changed while it is worn, its own variables too, afte
     }),
   )
   tuneSkin({ kSeg: 5 })
-  dispatchEvent(new Event('pagehide'))
+  pageLeft()
   _skinSwitchCur('default')
   expect(_skinCfg).toEqual(_SKIN_DEFAULT)
   _skinSwitchCur('night')
-  localStorage.removeItem('zv_skin')
+  tuneSkin({ lyOutline: 0.2 })
+  pageLeft()
   startSkinPacks()
-  expect(_skinCfg).toMatchObject({ lyColor: '#112233', kSeg: 5, stars: true })
+  expect(_skinCfg).toMatchObject({ lyColor: '#112233', kSeg: 5, lyOutline: 0.2, stars: true })
   expect(_skinMetaCurrent().map(({ c }) => c[0]?.[0])).toEqual(['kSeg'])
   deleteSkinPack('night')
   expect([_skinCfg, _skinCurrentPack().id, stored('zv_skin_cur')]).toEqual([
@@ -82,7 +84,7 @@ test('a scene too large for the storage costs neither the other skins nor the ot
     addSkinPack(pack('big', { config: { lyOutline: 0.9 }, specForms: [{ v: 'w', label: '', viz }] })),
   ).toBe(false)
   tuneSkin({ lyOutline: 0.7 })
-  dispatchEvent(new Event('pagehide'))
+  pageLeft()
   expect(_skinsAll().map(({ id, config }) => [id, config.lyOutline])).toEqual([['small', 0.5]])
 
   expect(setSpec({ shape: 'custom', vizId: '', viz })).toBe(false)

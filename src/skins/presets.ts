@@ -2,8 +2,8 @@ import { keep } from '../core/db/kept'
 import { storedJson } from '../core/store'
 import { isRecord } from '../core/text'
 import { _SPEC_DEFAULT, _specCfg, type SpectrumConfig, setSpec } from '../spectrum/config'
-import { skinPackId, storeSkin } from './packs'
-import { _SKIN_DEFAULT, _skinCfg, replaceSkin, type SkinConfig, skinReplaced } from './skin_config'
+import { skinPackId } from './packs'
+import { _SKIN_DEFAULT, _skinCfg, _skinSave, replaceSkin, type SkinConfig, skinReplaced } from './skin_config'
 
 // Presets: everything that can be set about the picture, under a name. Each skin pack has its own list.
 
@@ -111,7 +111,7 @@ export function _skPreApply(name: string) {
     Object.entries(_skinCfg).filter(([key]) => !Object.hasOwn(_SKIN_DEFAULT, key)),
   )
   replaceSkin({ ...(_skIsOfficial(name) && own), ...preset.skin })
-  storeSkin()
+  _skinSave()
   setSpec({ ..._SPEC_DEFAULT, ...structuredClone(preset.spec) })
   skinReplaced()
   return true

@@ -6,7 +6,8 @@ import { _idb, _idbReq, idbEntries, idbGet } from './db'
 // newer one. Both places keep the time of the last change in a key of its own.
 
 const timeKey = (key: string) => `zv_at:${key}`
-const timeHere = (key: string) => Number(stored(timeKey(key))) || 0
+/** When a record was changed last, by the clock of this device; 0 for one that was never stored so. */
+export const keptAt = (key: string) => Number(stored(timeKey(key))) || 0
 
 /** Names that older versions gave their copies. */
 const COPIES: Record<string, string> = { zelvo_liked: 'liked_bak', zelvo_recent: 'recent_bak' }
@@ -20,12 +21,12 @@ const busy = new Set<string>()
 /** Stores a record in both places. It is read with `storedJson`, and again when `onStoredElsewhere` says so. Tells whether
  *  the small storage took it: what it did not take is gone after a restart. */
 export function keep(key: string, value: unknown) {
-  const before = timeHere(key)
+  const before = keptAt(key)
   if (early && !early.has(key)) early.set(key, before)
   // Clocks are put back at times.
   const at = Math.max(Date.now(), before + 1)
   const fits = storeJson(key, value)
-  store(timeKey(key), String(at))
+  if (fits) store(timeKey(key), String(at)) // else the next start tries again
   waiting.set(key, { value, at })
   // What one step changes is written together, and before the browser can be killed.
   queueMicrotask(write)
@@ -65,7 +66,7 @@ export async function restoreKept(): Promise<string[]> {
   const newer: string[] = []
   for (const key of new Set([...Object.keys(COPIES), ...Object.keys(times)])) {
     const at = times[key] ?? 0
-    const here = early?.get(key) ?? timeHere(key)
+    const here = early?.get(key) ?? keptAt(key)
     const isNewer = at ? at > here : !here && isEmpty(stored(key))
     const value = isNewer && (await idbGet('meta', copyKey(key)).catch(() => null))
     if (!value || (isEmpty(stored(key)) && isEmpty(JSON.stringify(value)))) continue

@@ -2,7 +2,6 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startElement } from '../audio/element'
 import { features, setSource } from '../audio/features'
 import { setSpectrumOn } from '../audio/spectrum_mode'
-import { hooks } from '../core/hooks'
 import { _setSetStrip, band, stars, startLayout, strip } from '../core/layout/layout'
 import { _plLocks, type LockRecord } from '../lyrics/locks'
 import { type LockSegment, setLyrics } from '../lyrics/lyric_state'
@@ -153,11 +152,13 @@ test('the pill names the lyric that plays, and none between locked parts', async
 test('the strip draws the picture in its own shape, and what fails there leaves the picture as it was', () => {
   const before = [ctx, W, H, DPR]
   let seen: unknown[] = []
-  hooks.drawCustom = () => {
+  vi.spyOn(CanvasRenderingContext2D.prototype, 'beginPath').mockImplementation(() => {
     seen = [ctx, W, H]
     throw new Error('fails')
-  }
-  setSpec({ shape: 'custom' })
+  })
+  Object.assign(_skinCfg, { stars: false, meteor: false })
+  setSpectrumOn(true)
+  setSpec({ shape: 'ring' })
   _setSetStrip(true, true)
   bandRender()
   expect(seen).toEqual([strip?.ctx, band.w, band.h])
@@ -165,5 +166,4 @@ test('the strip draws the picture in its own shape, and what fails there leaves 
   // Opaque: the sheet beneath must not shine through.
   expect(strip?.ctx.getImageData(5, 5, 1, 1).data[3]).toBe(255)
   _setSetStrip(false, true)
-  hooks.drawCustom = undefined
 })

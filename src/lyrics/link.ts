@@ -6,6 +6,7 @@ import { setStatus } from '../core/status/status'
 import { askListsAgain } from '../online/online_list'
 import { isOwnMachine } from '../online/same_machine'
 import { DESKTOP_LINK_PORT } from '../settings'
+import { currentItem } from '../songs/list'
 import { applyLyrics, endLookup } from './apply'
 import { manualNow, pageSec } from './clock'
 import { recogUI, setRecogBusy, setRecogIdle } from './controls/recog_state'
@@ -34,6 +35,9 @@ const plans = {
   nextAt: 0,
 }
 export const autoLock: Readonly<typeof plans> = plans
+
+/** Something about these plans is different now. */
+export const followChanged = event('followChanged')
 
 /** `at`: second of the server's audio clock. */
 function setAutoNextAt(at?: number) {
@@ -92,12 +96,12 @@ export function applyServerMessage({ data }: { data: unknown }) {
   try {
     const message = JSON.parse(data) as LinkMessage
     const { type } = message
-    if (features.source === 'player' && !isOwnMachine() && isFollowing(message)) return
+    if (features.source === 'player' && (currentItem() || !isOwnMachine()) && isFollowing(message)) return
     if (Object.hasOwn(answers, type)) (answers[type] as (message: LinkMessage) => void)(message)
   } catch {}
 }
 
-/** Tells what the program has recognised by itself. It hears its own machine, not the songs that others play. */
+/** Tells what the program has recognised by itself. It follows its machine's sound; a page follows its own songs. */
 const isFollowing = (message: LinkMessage) =>
   message.type === 'lyrics'
     ? !!message.source?.includes('_auto')
@@ -121,6 +125,15 @@ function follow(enabled: boolean, nextAt?: number, grace?: number) {
   plans.enabled = enabled
   if (grace !== undefined) plans.grace = grace
   setAutoNextAt(nextAt)
+  followChanged()
+}
+
+/** Switches its following on or off. False while the link is down. */
+export function configureFollow(enabled: boolean) {
+  if (!sendToLink({ type: 'auto_lock_config', enabled })) return false
+  plans.enabled = enabled
+  followChanged()
+  return true
 }
 
 function failed(text: string) {

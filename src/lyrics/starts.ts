@@ -1,8 +1,10 @@
 import { startAllList } from './all_list/all_list'
 import { startApply } from './apply'
+import { startAutoRecognise } from './auto_recognise'
 import { startClips } from './clip/extract'
 import { startLyricsSwitch } from './controls/lyrics_switch'
 import { startSourceControl } from './controls/source'
+import { startDeskLyric } from './desk_lyric'
 import { startDragSeek } from './drag_seek/drag_seek'
 import { startFly } from './fly'
 import { startGlyphs } from './glyphs'
@@ -25,6 +27,8 @@ export const lyricsStarts = {
   startClips,
   startRecognise,
   startLockMonitor,
+  startAutoRecognise, // after the locks: a song's stored lyric comes first
+  startDeskLyric,
   startLockSync,
   startGlyphs,
   startFly,

@@ -5,6 +5,7 @@ import { part } from '../../core/markup'
 import { setStatus } from '../../core/status/status'
 import { isOwnMachine } from '../../online/same_machine'
 import { currentItem } from '../../songs/list'
+import { endAutoPause } from '../auto_recognise'
 import { autoLock, hasLink, link, sendToLink, ws } from '../link'
 import { cloudRecognize } from '../recognise'
 import { recogUI } from './recog_state'
@@ -13,12 +14,16 @@ const RECOG_EXPECT_SEC = 6
 
 export function _onRecogClick() {
   if (recogUI.mode === 'busy') return
-  if (!hasLink() || (features.source === 'player' && currentItem())) return void cloudRecognize(false)
+  if (!hasLink() || (features.source === 'player' && currentItem())) return void recognise()
   if (ws?.readyState !== WebSocket.OPEN) return setStatus('⚠ 未连上音频服务，等几秒再试')
   if (!link.acrConfigured && !link.auddConfigured)
     return setStatus('⚠ 需配置 ACRCloud / AudD API 后重启服务，或用下方搜索框')
   sendToLink({ type: 'recognize' })
   setStatus('🔎 正在识别……（约 6 秒）')
+}
+
+async function recognise() {
+  if ((await cloudRecognize(false)) === 'choice') endAutoPause()
 }
 
 /** How far a recognition is: seconds left and percent. Null when none runs. */
@@ -30,7 +35,7 @@ export function updateRecogUI() {
   const busy = recogUI.mode === 'busy'
   const left = autoLock.enabled && autoLock.nextAt ? (autoLock.nextAt - performance.now()) / 1000 : 0
   const soon = left > 0 && left <= (autoLock.grace || 20)
-  const waiting = !busy && soon && (features.source !== 'player' || isOwnMachine())
+  const waiting = !busy && soon && (features.source !== 'player' || (isOwnMachine() && !currentItem()))
   if (!busy && !waiting) {
     if (painted) paint(null, 0)
     painted = ''

@@ -3,14 +3,16 @@ import { showRows } from '../../core/controls'
 import { _imeBind, _imeBusyNow } from '../../core/ime'
 import { part } from '../../core/markup'
 import { setStatus } from '../../core/status/status'
+import { _onAutoLockClick, autoOn, autoText, reflectAutoLock } from '../../lyrics/auto_recognise'
 import { _onRecogClick, recogProgress } from '../../lyrics/controls/recognise_button'
 import { searchLyrics } from '../../lyrics/controls/search'
 import { useMicrophone, usePlayer } from '../../lyrics/controls/source'
+import { deskLyricChanged, deskLyricOn, hasDeskLyric, setDeskLyric } from '../../lyrics/desk_lyric'
 import { link, linkStatus } from '../../lyrics/link'
 import { _onLockLyricsClick, _plUnlockCurrentLyrics, lockHere, locksWatched } from '../../lyrics/lock_monitor'
 import { lyrics, lyricsChanged } from '../../lyrics/lyric_state'
 import { songChanging } from '../../songs/events'
-import { openRow } from './row'
+import { openRow, switchRow } from './row'
 
 // The rows that find lyrics and lock them.
 
@@ -25,6 +27,24 @@ export function startLyricRows() {
     shown: () => !!lockHere(),
     changed: [locksWatched],
   })
+  switchRow('rowAutoLock', {
+    on: autoOn,
+    flip: _onAutoLockClick,
+    text: autoText,
+    shown: () => features.source !== 'mic',
+    changed: [reflectAutoLock],
+  })
+  if (hasDeskLyric())
+    switchRow('deskLyricRow', {
+      on: () => deskLyricOn,
+      flip(on) {
+        setDeskLyric(on)
+        setStatus(on ? '🖥 桌面歌词已开启（拖动可移位置）' : '🖥 桌面歌词已关闭')
+      },
+      hint: () =>
+        '在桌面显示置顶透明歌词条：拖动可移位置；窗内可调字号、🔒 锁定鼠标穿透（Ctrl+Shift+L 解锁）；只在电脑版可用',
+      changed: [deskLyricChanged],
+    })
   startSearchRow()
   startRecogniseRow()
   startSourceRow()

@@ -282,10 +282,17 @@ export function startGestures(leave: () => void) {
   track.addEventListener('pointerdown', pressTrack)
   part('#lvScrollbar').addEventListener('pointerdown', pressScrollbar)
   part('#lvZoomBar').addEventListener('pointerdown', pressZoom)
-  part('#lvScrollZone').addEventListener('pointerdown', (e) => {
+  const zone = part('#lvScrollZone')
+  let panned = false
+  const end = (far: boolean) => {
+    panned = far
+  }
+  zone.addEventListener('pointerdown', (e) => {
     setFollow(false)
-    follow(e, part('#lvScrollZone'), { move: pan(), end: (far) => far || leave() }, 8)
+    follow(e, zone, { move: pan(), end }, 8)
   })
+  // Left any earlier, the click would reach what lies beneath.
+  zone.addEventListener('click', () => panned || leave())
   track.addEventListener(
     'wheel',
     (e) => {

@@ -166,6 +166,8 @@ export function createAccounts(store: Store, market: Pick<Market, 'used'>) {
     routes,
     userOf,
     mustUser,
+    names: () =>
+      store.all<{ name: string }>('select name from users order by name limit 2000').map(({ name }) => name),
     exists: (name: string) => store.get('select id from users where name = ?', name) !== null,
     /** The account logged in at this address, or showed its login there, within a day. */
     wasAt: (name: string, address: string) =>

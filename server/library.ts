@@ -12,6 +12,7 @@ import { sendFile } from './send'
 import { audioTypes, newId, type Song, type Songs, splitName } from './songs'
 import type { Spectra } from './spectra'
 import type { Store } from './store'
+import type { Visitors } from './visitors'
 
 /** Folder below the music for songs that people send, each under its id. */
 const UPLOADS = 'uploads'
@@ -20,7 +21,7 @@ const DAY = 86_400_000
 
 export interface Access {
   /** May the visitor see and hear the songs? */
-  reads(call: Call): boolean
+  reads(call: Call): boolean | Promise<boolean>
   /** May the visitor send songs for the account that the request names? */
   writes(call: Call, account: string): boolean | Promise<boolean>
 }
@@ -31,9 +32,10 @@ interface Parts {
   store: Store
   owner: Owner
   access: Access
+  visitors: Visitors
 }
 
-export function libraryRoutes({ songs, spectra, store, owner, access }: Parts): Routes {
+export function libraryRoutes({ songs, spectra, store, owner, access, visitors }: Parts): Routes {
   const finishing = queue()
   const uploads = join(songs.root, UPLOADS)
   /** The list as it goes out, made anew when the songs have changed. */
@@ -41,9 +43,11 @@ export function libraryRoutes({ songs, spectra, store, owner, access }: Parts): 
 
   const guarded =
     <T>(answer: (call: Call) => T) =>
-    (call: Call): T => {
-      if (!access.reads(call)) throw new Refusal(403, '这个曲库需要登录后使用')
-      return answer(call)
+    async (call: Call): Promise<Awaited<T>> => {
+      if (!(await access.reads(call)))
+        throw new Refusal(403, call.query.has('acc') ? '这个曲库没有放行你的账号' : '这个曲库需要登录后使用')
+      if (call.path !== '/api/online/spectrum') visitors.saw(call)
+      return await answer(call)
     }
 
   async function find(id: string): Promise<Song> {

@@ -13,7 +13,18 @@ export type Locks = ReturnType<typeof createLocks>
 
 /** Lyric locks by song: one table for each account, and one for the library itself. */
 export function createLocks(store: Store) {
-  return {
+  /** When the library's own lyrics were stored, unix seconds by song: thousands of documents take too long to look
+   *  through again and again. */
+  let stored: Map<string, number> | undefined
+  let version = 0
+  const note = (scope: string, song: string, cur: CloudLockDoc['cur']) => {
+    if (scope !== LIBRARY) return
+    if (cur?.lrc) stored?.set(song, Math.floor((cur.ts ?? 0) / 1000))
+    else stored?.delete(song)
+    version++
+  }
+
+  const locks = {
     read(scope: string, song: string): CloudLockDoc | null {
       const row = store.get<{ doc: string }>(
         'select doc from locks where scope = ? and song = ?',
@@ -30,7 +41,7 @@ export function createLocks(store: Store) {
         cur: typeof sent.cur === 'object' ? (sent.cur as CloudLockDoc['cur']) : null,
         updatedAt: Number(sent.updatedAt) || 0,
       }
-      store.run(
+      const written = store.run(
         `insert into locks values (?1, ?2, ?3, ?4)
          on conflict do update set updated = ?3, doc = ?4 where updated <= ?3`,
         scope,
@@ -38,25 +49,73 @@ export function createLocks(store: Store) {
         doc.updatedAt as number,
         JSON.stringify(doc),
       )
+      if (written) note(scope, song, doc.cur)
+    },
+    /** Puts a lyric in force for a song, or none. Its locked stretches stay. */
+    setLyric(scope: string, song: string, lyric: { lrc: string; title: string; artist: string } | '') {
+      const old = locks.read(scope, song)
+      const now = Date.now()
+      const cur = lyric ? { ...lyric, source: 'library', ts: now, locked: true } : null
+      // Newer than what a device with a fast clock has sent.
+      const updatedAt = Math.max(now, (old?.updatedAt ?? 0) + 1)
+      locks.write(scope, song, { segments: old?.segments ?? [], cur, updatedAt })
+    },
+    /** The song has another name now. */
+    move(scope: string, from: string, to: string) {
+      const doc = locks.read(scope, from)
+      if (!doc || from === to) return
+      store.run('update or replace locks set song = ? where scope = ? and song = ?', to, scope, from)
+      note(scope, from, null)
+      note(scope, to, doc.cur)
+    },
+    /** The library's own lyrics: when each was stored. `version` changes with them. */
+    lyrics() {
+      stored ??= new Map(
+        store
+          .all<{ song: string; at: number | null }>(
+            `select song, json_extract(doc, '$.cur.ts') as at from locks
+             where scope = ? and json_extract(doc, '$.cur.lrc') <> ''`,
+            LIBRARY,
+          )
+          .map(({ song, at }) => [song, Math.floor((at ?? 0) / 1000)]),
+      )
+      return { at: stored, version }
     },
     drop: (scope: string, songs: string[]) =>
       store.atomic(() => {
         for (const song of songs) store.run('delete from locks where scope = ? and song = ?', scope, song)
       }),
   }
+  return locks
 }
 
 /** The library's own table, open to everyone whom the library serves. */
 export const LIBRARY = 'library'
 
-export function lockRoutes(locks: Locks, scopeOf: (call: Call) => string | undefined): Routes {
+interface LockAccess {
+  /** Whose documents a request means. */
+  scopeOf(call: Call): Promise<string | undefined>
+  /** May the account that is logged in read the library's? */
+  readsLibrary(call: Call): Promise<boolean>
+}
+
+export function lockRoutes(locks: Locks, { scopeOf, readsLibrary }: LockAccess): Routes {
+  /** An account without a lyric of its own for the song gets the library's. */
+  async function documentFor(call: Call, song: string) {
+    const scope = await scopeOf(call)
+    const own = scope ? locks.read(scope, song) : null
+    if (!scope || scope === LIBRARY || own?.cur?.lrc || !(await readsLibrary(call))) return own
+    const cur = locks.read(LIBRARY, song)?.cur
+    return cur?.lrc ? { segments: own?.segments ?? [], cur, updatedAt: own?.updatedAt ?? 0 } : own
+  }
+
   return {
-    'GET /api/locks': (call) => {
-      const scope = scopeOf(call)
-      return { ok: true, data: scope ? locks.read(scope, call.query.get('k') ?? '') : null }
-    },
+    'GET /api/locks': async (call) => ({
+      ok: true,
+      data: await documentFor(call, call.query.get('k') ?? ''),
+    }),
     'POST /api/locks': async (call) => {
-      const scope = scopeOf(call)
+      const scope = await scopeOf(call)
       if (!scope) throw needsLogin()
       const sent = await readJson<LockUpload>(call, LIMIT)
       locks.write(scope, textOf(sent.k), sent)

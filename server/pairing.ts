@@ -13,6 +13,10 @@ const RETRY = 30_000
 /** How long another server may take. */
 const PATIENCE = 10_000
 
+/** How long the service's word on a name counts, ms: a song is hundreds of requests. */
+const KNOWN = 600_000
+const UNKNOWN = 20_000
+
 const isAddress = (url: string) => /^https?:\/\/[^/\s]+/i.test(url) && url.length < 500
 
 /** The account service's side: who has a six-digit code gets the library's present address. */
@@ -66,7 +70,13 @@ export function codeRoutes(store: Store, accounts: Accounts): Routes {
       })
     },
 
-    /** Libraries have no accounts of their own and ask here before they take a song. */
+    /** Libraries have no accounts of their own and ask here whether a name is one. */
+    'POST /api/pair/known': async (call) => {
+      accounts.mustUser(call)
+      return { ok: accounts.exists(textOf((await readJson<{ name: string }>(call)).name)) }
+    },
+
+    /** And this before they take a song. */
     'POST /api/pair/permit': async (call) => {
       accounts.mustUser(call)
       const sent = await readJson<PairPermit>(call)
@@ -189,9 +199,31 @@ export function createPairing(store: Store, owner: Owner, official: string, addr
     }),
   }
 
+  const known = new Map<string, { answer: boolean; until: number }>()
+
   return {
     routes,
     start: beat,
+    /** The name of the account that the library is bound to, "" for none. */
+    account: () => binding?.account ?? '',
+    /** There is an account of that name. */
+    async knows(name: string) {
+      if (!binding) return false
+      const kept = known.get(name)
+      if (kept && kept.until > Date.now()) return kept.answer
+      try {
+        const { status, value } = await ask<{ ok: boolean }>(binding, '/api/pair/known', { name })
+        if (status === 401) throw new Refusal(502, '这个曲库与官方账号的绑定已失效，请联系曲库主人')
+        const answer = value.ok === true
+        if (known.size > 10_000) known.clear()
+        known.set(name, { answer, until: Date.now() + (answer ? KNOWN : UNKNOWN) })
+        return answer
+      } catch (error) {
+        // Who was known goes on listening while the service is away.
+        if (kept?.answer) return true
+        throw error
+      }
+    },
     /** The account service knows the account at the client's address. */
     async permits(name: string, req: IncomingMessage) {
       if (!binding) return false

@@ -207,6 +207,12 @@ export function createSongs(root: string, store: Store) {
       lookedWhole = Date.now()
       refresh(true).catch(() => {})
     },
+    /** Gives a song another name. Its file keeps its own. */
+    rename(id: string, name: string) {
+      store.run('update songs set title = ? where id = ?', name, id)
+      songs = inOrder([...songs.values()].map((song) => (song.id === id ? { ...song, name } : song)))
+      version++
+    },
     all: () => [...songs.values()],
     get: (id: string) => songs.get(id),
     lyrics: () => lyrics,

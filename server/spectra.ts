@@ -116,6 +116,14 @@ export function createSpectra(dir: string, songs: Songs) {
         .map((song): [string, string] => [song.id, fileOf(song)])
         .filter(([, file]) => names.has(file.slice(dir.length + 1)))
     },
+    /** Removes a song's table, so that the next question makes a new one. Not while one is being made: false. */
+    async drop(song: Song) {
+      const file = fileOf(song)
+      if (making.has(file)) return false
+      failed.delete(file)
+      await forget(song.id)
+      return true
+    },
     /** What is there, for the owner: 0 for a song without a table. */
     sizes,
     forget,

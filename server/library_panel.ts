@@ -1,0 +1,147 @@
+import { promisify } from 'node:util'
+import { gzip } from 'node:zlib'
+import type { Acl, LibLyricSave, LibPanelData, LibSongRow } from '../protocol/panel'
+import type { ReadingRule } from './access'
+import { type Call, Refusal, type Routes, readJson, textOf } from './http'
+import { LIBRARY, type Locks } from './locks'
+import type { Owner } from './owner'
+import type { Song, Songs } from './songs'
+import type { Spectra } from './spectra'
+import type { Visitors } from './visitors'
+
+declare const VERSION: string
+
+const ONLINE = 120
+/** Tells the marks of this run from those of others. */
+const run = Date.now().toString(36)
+
+interface Parts {
+  songs: Songs
+  spectra: Spectra
+  locks: Locks
+  owner: Owner
+  rule: ReadingRule
+  visitors: Visitors
+  /** Names offered for the list of those who may read. */
+  accounts: () => string[]
+}
+
+/** What the owner's library page asks for. */
+export function libraryPanelRoutes({
+  songs,
+  spectra,
+  locks,
+  owner,
+  rule,
+  visitors,
+  accounts,
+}: Parts): Routes {
+  /** The key by which players know a song. */
+  const keyOf = ({ name, size }: Pick<Song, 'name' | 'size'>) => `${name}|${size}`
+
+  async function find(id: unknown) {
+    if (!songs.get(textOf(id))) await songs.update()
+    const song = songs.get(textOf(id))
+    if (!song) throw new Refusal(404, '曲库里没有这首歌')
+    return song
+  }
+
+  async function data({ req, res, query }: Call) {
+    await songs.update()
+    const tables = await spectra.sizes()
+    const lyrics = locks.lyrics()
+    const rows = songs.all().map((song): LibSongRow => {
+      const fkey = keyOf(song)
+      const lyricAt = lyrics.at.get(fkey)
+      return {
+        id: song.id,
+        name: song.name,
+        size: song.size,
+        specGz: tables.of(song),
+        hasLyric: lyricAt !== undefined,
+        fkey,
+        lyricAt: lyricAt ?? 0,
+      }
+    })
+    const now = Date.now() / 1000
+    const devices = visitors.rows()
+    const songsMark = [run, songs.version(), tables.changed, lyrics.version].join('-')
+    const reply: LibPanelData = {
+      ok: true,
+      songCount: rows.length,
+      songBytes: rows.reduce((sum, { size }) => sum + size, 0),
+      specReady: rows.filter(({ specGz }) => specGz).length,
+      lyricCount: rows.filter(({ hasLyric }) => hasLyric).length,
+      deviceCount: devices.length,
+      deviceOnline: devices.filter(({ last }) => last > now - ONLINE).length,
+      acl: rule.get(),
+      version: VERSION,
+      now: Math.floor(now),
+      accounts: accounts(),
+      devices,
+      songsMark,
+      ...(query.get('have') !== songsMark && { songs: rows }),
+    }
+    // Twenty thousand songs are three megabytes.
+    const isPacked = /\bgzip\b/.test(String(req.headers['accept-encoding'] ?? ''))
+    const plain = Buffer.from(JSON.stringify(reply))
+    const body = isPacked ? await promisify(gzip)(plain, { level: 1 }) : plain
+    if (isPacked) res.setHeader('content-encoding', 'gzip')
+    res
+      .writeHead(200, {
+        'content-type': 'application/json; charset=utf-8',
+        'content-length': body.length,
+        'cache-control': 'no-store',
+      })
+      .end(body)
+  }
+
+  const routes: Routes = {
+    'GET /api/lib/data': async (call) => {
+      await data(call)
+      return undefined
+    },
+    'POST /api/lib/acl': async (call) => {
+      rule.save(await readJson<Acl>(call))
+      return { ok: true }
+    },
+    'POST /api/lib/rename': async (call) => {
+      const sent = await readJson<{ id: string; name: string }>(call)
+      const name = textOf(sent.name)
+        .replace(/\p{Cc}/gu, '')
+        .trim()
+      if (!name || name.length > 250) throw new Refusal(400, '歌名要 1~250 个字')
+      const song = await find(sent.id)
+      songs.rename(song.id, name)
+      locks.move(LIBRARY, keyOf(song), keyOf({ ...song, name }))
+      return { ok: true }
+    },
+    'GET /api/lib/lyric': async ({ query }) => {
+      const song = await find(query.get('id'))
+      return { ok: true, cur: locks.read(LIBRARY, keyOf(song))?.cur }
+    },
+    'POST /api/lib/lyric': async (call) => {
+      const { id, lrc, title, artist } = await readJson<LibLyricSave>(call)
+      if (typeof lrc !== 'string') throw new Refusal(400, '缺少歌词')
+      const song = await find(id)
+      const about = { title: textOf(title) || song.name, artist: textOf(artist) }
+      locks.setLyric(LIBRARY, keyOf(song), lrc.trim() && { lrc, ...about })
+      return { ok: true }
+    },
+    'POST /api/lib/spec': async (call) => {
+      const { id, action } = await readJson<{ id: string; action: string }>(call)
+      if (action !== 'rebuild' && action !== 'delete') throw new Refusal(400, '没有这种操作')
+      const song = await find(id)
+      if (!(await spectra.drop(song)) && action === 'delete')
+        throw new Refusal(409, '这首歌的频谱正在生成，请稍后再试')
+      if (action === 'rebuild') await spectra.get(song)
+      return { ok: true }
+    },
+  }
+  for (const [name, answer] of Object.entries(routes))
+    routes[name] = (call) => {
+      owner.check(call)
+      return answer(call)
+    }
+  return routes
+}

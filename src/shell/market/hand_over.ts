@@ -17,7 +17,9 @@ export async function _mkGuide(kind: GuideKind = 'spec') {
   const { file, fname, clip } = _exportSkinDoc(kind)
   const copied = await _copyText(clip)
   _dlJson(file, fname, clip)
-  if (copied && !_isIOS) setStatus('✅ 指导文件已下载 + 制作文档已复制——打开 AI 直接粘贴即可')
+  // Phones download nothing: the share sheet or the card speaks for itself.
+  if (copied && !_isIOS)
+    setStatus(`✅ ${_shareIsMobile() ? '' : '指导文件已下载 + '}制作文档已复制——打开 AI 直接粘贴即可`)
 }
 
 /** Televisions and cars have no share sheet that leads anywhere. */

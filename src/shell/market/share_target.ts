@@ -1,4 +1,5 @@
 import { setStatus } from '../../core/status/status'
+import { restoring } from '../../playback/interrupted'
 import { importModText } from '../../skins/documents/mod_text'
 import { _plLibReady } from '../../storage/library_ready'
 
@@ -13,8 +14,9 @@ export async function startShareTarget() {
     // A reload must not look for it again.
     history.replaceState(history.state, '', location.pathname)
     if (!text.trim()) return
-    // The start may still be bringing back older looks than this one.
+    // The start may still be bringing back older looks than this one, and has its own word about the last song.
     await _plLibReady
+    await restoring
     importModText(text)
   } catch (error) {
     setStatus(`⚠ 分享导入失败：${(error as Error).message}`)

@@ -4,18 +4,18 @@ import { setStatus } from '../core/status/status'
 import { songChanging } from '../songs/events'
 import {
   _plManual,
-  currentSongSec,
   LOOKUP,
   manualNow,
   setLockActive,
   setLyricSec,
   setManual,
   songSec,
+  whereLyricStands,
 } from './clock'
 import { setRecogIdle } from './controls/recog_state'
 import { showEmptyTip } from './empty_tip/empty_tip'
 import { recordHistory } from './history'
-import { parseLRC } from './lrc'
+import { parseLRC, plainLines } from './lrc'
 import { lyrics, setLyrics } from './lyric_state'
 
 /** A lyric with times has come on screen, from elsewhere than a locked stretch. */
@@ -39,7 +39,7 @@ export function applyLyrics(message: Omit<LyricsMessage, 'type'>) {
   setRecogIdle()
 
   const timed = parseLRC(lrc)
-  const plain = timed.length ? [] : lrc.split('\n').flatMap((line) => line.trim() || [])
+  const plain = timed.length ? [] : plainLines(lrc)
   const lines = timed.length ? timed : plain.map((text) => ({ time: 0, text }))
   const name = title || '该歌'
   if (!lines.length) endLookup()
@@ -50,7 +50,7 @@ export function applyLyrics(message: Omit<LyricsMessage, 'type'>) {
 
   if (override?.kind === 'search' && lines.length) {
     // The new lyric goes on where the old one stands; the user's correction, which that contains, ends below.
-    override.anchorLyricSec = currentSongSec()
+    override.anchorLyricSec = whereLyricStands()
     override.anchorTime = songSec()
     override.applied = true
   }

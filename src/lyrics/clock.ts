@@ -56,10 +56,13 @@ export function setManual(override: ManualOverride | null) {
   if (!override && _plManual) keepLyricSec()
   _plManual = override
 }
+/** Where a lyric begins that comes without a time of its own: where the shown one stands; without one, with the song. */
+export const whereLyricStands = () => (lyrics.lines.length ? currentSongSec() : songSec())
+
 /** A lyric that the user looked for goes on where the shown one stands, and no lock replaces it until it has played out. */
 export function holdSearched(cid: string, before: ManualOverride | null = null) {
   if (features.source !== 'player') return
-  const anchorLyricSec = lyrics.lines.length ? currentSongSec() - lyrics.userOffsetSec : 0
+  const anchorLyricSec = whereLyricStands() - (lyrics.lines.length ? lyrics.userOffsetSec : 0)
   setManual({ kind: 'search', cid, anchorTime: songSec(), anchorLyricSec, before })
 }
 export function setLockActive(seg: LockSegment | null) {

@@ -150,7 +150,7 @@ const answers: { [T in LinkMessage['type']]: (message: Extract<LinkMessage, { ty
     lyricChoice(message)
     const count = message.candidates?.length ?? 0
     if (message.query_mismatch)
-      setStatus(`🔍 找到 ${count} 个候选，但歌名与搜索词不吻合 — 点「🎯 歌词版本更换」逐个挑`)
+      setStatus(`🔍 找到 ${count} 个候选，但歌名与搜索词不吻合 — 点「换版本」逐个挑`)
   },
   recognize_started({ msg }) {
     if (!msg) setRecogBusy(true)

@@ -22,6 +22,14 @@ test.each<[string, string, [number, string][]]>([
   ],
   ['tags, plain words and odd stamps are no lines', '[ti:Name]\n[offset:500]\n[00:01:00]x\nwords', []],
   [
+    'karaoke files time each word; a tag is no line, wherever it stands',
+    '[00:05.00]<00:05.00>Hel<00:05.20>lo <00:05.40> world\n[00:06]<00:06.0>你<00:06.2>好\n[00:00][by:x]',
+    [
+      [5, 'Hello world'],
+      [6, '你好'],
+    ],
+  ],
+  [
     'equal times keep their order',
     '[00:10]b\n[00:10]a',
     [

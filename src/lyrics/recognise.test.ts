@@ -15,7 +15,7 @@ import { _match, setMatch } from './versions/match'
 
 const candidates = [
   { cid: '3', title: '别的', lrc: '[00:00]x' },
-  { cid: '7', title: '晴天', artist: '林间', lrc: '[00:00]a\n[00:30]b' },
+  { cid: '7', title: '晴天', artist: '林间', lrc: '[00:00]a\n[00:30]我在潮声里回信' },
 ]
 const choice = { ok: true, type: 'choice', candidates, recommended_cid: 7, title: '晴天' }
 let answer: (reply: unknown) => void
@@ -80,12 +80,18 @@ test('an answer for a song that no longer plays changes nothing', async () => {
 test('a searched lyric stays, whatever is locked; another title only fills the list', async () => {
   expect(await answered(cloudSearch('晴天 (Live)'), choice)).toBe('choice')
   expect(_plManual).toMatchObject({ kind: 'search', cid: '7' })
-  expect([lyrics.source, Math.round(currentSongSec())]).toEqual(['manual', 0])
+  // It begins where the song is.
+  expect([lyrics.source, Math.round(currentSongSec())]).toEqual(['manual', 40])
   setManual(null)
   setLyrics({ lines: [], title: '' })
   expect(await answered(cloudSearch('海'), choice)).toBe('choice')
   expect([lyrics.lines, _match.cands.length, _plManual]).toEqual([[], 2, null])
+  // Nothing is picked yet: the recommended one comes first.
+  expect([_match.selCid, _match.cands.find(({ recommended }) => recommended)?.cid]).toEqual([null, '7'])
   expect(status()).toContain('找到 2 个候选，但与「海」歌名不吻合（推荐为「晴天」）')
+  // A line of its words finds a song too.
+  await answered(cloudSearch('在潮声里，回信'), choice)
+  expect(lyrics.title).toBe('晴天')
 })
 
 test.each([

@@ -23,6 +23,7 @@ import { _plExtractClip, type ClipResult } from './clip/extract'
 import { captureRingWav } from './clip/microphone_clip'
 import { holdSearched, pageSec, setManual, songSec } from './clock'
 import { recogUI, setRecogBusy, setRecogIdle } from './controls/recog_state'
+import { plainLines } from './lrc'
 import { setMatch } from './versions/match'
 
 // Recognises a song by 15 s of its sound, and finds lyrics by name, over HTTP. The clip comes from the playing song's
@@ -195,10 +196,13 @@ function handleCloudResult(reply: Partial<RecognizeReply>, { since, query, isAut
   const artist = chosen.artist || reply.artist || ''
   const selCid = String(chosen.cid)
   const { title: songTitle = '', artist: songArtist = '' } = reply
-  setMatch({ token: '', cands: candidates, selCid, songTitle, songArtist })
-  if (query !== undefined && !sameTitle(query, title)) {
+  const isHit = query === undefined || sameTitle(query, title) || isSung(query, chosen.lrc)
+  // What is not shown is the first to be picked.
+  const cands = isHit ? candidates : candidates.map((one) => ({ ...one, recommended: one === chosen }))
+  setMatch({ token: '', cands, selCid: isHit ? selCid : null, songTitle, songArtist })
+  if (!isHit) {
     const what = `但与「${query}」歌名不吻合（推荐为「${title}」）`
-    setStatus(`🔍 找到 ${candidates.length} 个候选，${what}— 点「🎯 歌词版本更换」逐个挑`)
+    setStatus(`🔍 找到 ${candidates.length} 个候选，${what}— 点「换版本」逐个挑`)
     return 'choice'
   }
 
@@ -211,11 +215,17 @@ function handleCloudResult(reply: Partial<RecognizeReply>, { since, query, isAut
   return 'choice'
 }
 
+const bare = (text: string) => text.toLowerCase().replace(/[\s()（）[\]【】\-—_·.,，。!！?？'"]/g, '')
+
+/** The query is a line of the song, or a good part of one. */
+function isSung(query: string, lrc = '') {
+  const words = bare(query)
+  return words.length >= 4 && bare(plainLines(lrc).join('')).includes(words)
+}
+
 /** Additions in brackets do not make it another song. */
 function sameTitle(query: string, title: string) {
-  const [a, b] = [query, title].map((text) =>
-    text.toLowerCase().replace(/[\s()（）[\]【】\-—_·.,，。!！?？'"]/g, ''),
-  ) as [string, string]
+  const [a, b] = [bare(query), bare(title)]
   return !!a && !!b && (a.includes(b) || b.includes(a))
 }
 

@@ -143,9 +143,12 @@ function pickVersion(cid: string | number): boolean {
 /** The next version; where there is only one, a search for more. */
 function _onMatchVersionClick() {
   const { cands, selCid, songTitle } = _match
-  const next = cands[(cands.findIndex(({ cid }) => String(cid) === selCid) + 1) % cands.length]
+  const isShown = selCid !== null
+  const next = isShown
+    ? cands[(cands.findIndex(({ cid }) => String(cid) === selCid) + 1) % cands.length]
+    : (cands.find(({ recommended }) => recommended) ?? cands[0])
   if (!next) return setStatus('⚠ 当前没有其他歌词版本')
-  if (cands.length > 1) return _plPlaySearch(next)
+  if (cands.length > 1 || !isShown) return _plPlaySearch(next)
   const title = lyrics.title || songTitle
   if (!title) return setStatus('⚠ 缺少歌名，无法重新搜索')
   if (!hasLink()) void cloudSearch(title)
@@ -215,11 +218,11 @@ export function startVersions() {
     else if (opened) close()
     else open()
   }
-  lyricChoice.on(({ token = '', candidates, recommended_cid, title = '', artist = '' }) =>
+  lyricChoice.on(({ token = '', candidates, recommended_cid, query_mismatch, title = '', artist = '' }) =>
     setMatch({
       token,
       cands: Array.isArray(candidates) ? candidates : [],
-      selCid: recommended_cid === undefined ? null : String(recommended_cid),
+      selCid: recommended_cid === undefined || query_mismatch ? null : String(recommended_cid),
       songTitle: title,
       songArtist: artist,
     }),

@@ -58,11 +58,12 @@ function fullscreen(e: Event) {
   _plToggleFullscreen() // last: when it fails, it ends the immersive mode again
 }
 
-/** How much of the picture lies behind the bar, where that reaches its middle. */
+/** How much of the picture lies behind the bar, where that would meet a line of the lyric. */
 let behind = 0
 function measureBehind() {
   const { offsetLeft: x, offsetTop: y, offsetWidth: width } = part('#miniBar')
-  behind = x < W / 2 && x + width > W / 2 ? Math.max(0, H - y) : 0
+  const half = Math.min(0.44 * W, 0.48 * H) // of a line with a dozen letters
+  behind = x < W / 2 + half && x + width > W / 2 - half ? Math.max(0, H - y) : 0
 }
 
 export function startMiniBar() {

@@ -43,7 +43,7 @@ test('the dim area, Escape, a successor and a back step close without an answer'
     open()
     open()
     expect(document.querySelectorAll('[data-zvdlg]')).toHaveLength(1)
-    await userEvent.click(page.getByText('内容'))
+    await userEvent.click(page.getByText('内容', { exact: true }))
     expect(_zvDialogEl).not.toBeNull()
     await close()
     expect([name, _zvDialogEl, document.activeElement]).toEqual([name, null, btn])

@@ -104,6 +104,7 @@ export function makeModelLayers(onStatus: (text: string) => void) {
     const model = await mode3d.parseGLB(await bytesOf(url, signal))
     if (signal.aborted) return
     slot.r.setModel(model, KNOWN.includes(name) ? name : 'robot')
+    slot.r.tryOut()
     slot.ready = true
     slot.loading = false
   }

@@ -12,11 +12,19 @@ const HALF = (20 * Math.PI) / 180
 const BALL = 0.85
 /** How fast the figure follows the music. */
 const FOLLOW = 11
+/** A frame that takes longer is none that a player can live with. */
+const LONGEST_MS = 1000
+/** The first one waits for the shaders, too. */
+const FIRST_MS = 4000
+/** Corners that are drawn between two looks at the clock. */
+const PIECE = 9999
 const NO_MUSIC: Heard = { bass: 0, mid: 0, treble: 0, level: 0 }
 
 export interface Model3dRenderer {
   gl: WebGLRenderingContext
   setModel(model: GlbModel, presetName: string): void
+  /** Fails when the device cannot draw the model in time. */
+  tryOut(): void
   frame(nowMs: number, spec?: Partial<Heard>): void
   render(): void
 }
@@ -97,14 +105,36 @@ export function createRenderer(canvas: HTMLCanvasElement, { dprCap = 2 } = {}): 
     render()
   }
 
-  function render() {
+  // A small file may cover the picture a million times, and the whole device would hang on a single frame. So the first
+  // ones are small and drawn in pieces; each is four times as much work as the one before.
+  let deadline = 0
+  let pending = 0
+  function tryOut() {
+    try {
+      for (let side = 64; side < 2 * canvas.width; side *= 2) {
+        deadline = performance.now() + (side > 64 ? LONGEST_MS : FIRST_MS)
+        render(side)
+        inTime()
+      }
+    } finally {
+      deadline = 0
+    }
+  }
+  const pixel = new Uint8Array(4)
+  function inTime() {
+    pending = 0
+    gl.readPixels(0, 0, 1, 1, gl.RGBA, gl.UNSIGNED_BYTE, pixel) // waits until all is drawn
+    if (performance.now() > deadline) throw new Error('模型太大')
+  }
+
+  function render(side = 0) {
     if (!model || contextLost) return
     const ratio = Math.min(devicePixelRatio || 1, dprCap)
     const [w, h] = [canvas.clientWidth, canvas.clientHeight].map((side) =>
       Math.max(2, Math.round((side || 1) * ratio)),
     ) as [number, number]
     if (canvas.width !== w || canvas.height !== h) Object.assign(canvas, { width: w, height: h })
-    gl.viewport(0, 0, w, h)
+    gl.viewport(0, 0, side || w, side || h)
     gl.clearColor(0, 0, 0, 0)
     gl.clear(gl.COLOR_BUFFER_BIT | gl.DEPTH_BUFFER_BIT)
 
@@ -204,7 +234,14 @@ export function createRenderer(canvas: HTMLCanvasElement, { dprCap = 2 } = {}): 
       gl.vertexAttribPointer(at, size, gl.FLOAT, false, 0, 0)
     }
     gl.bindBuffer(gl.ELEMENT_ARRAY_BUFFER, buffers.idx)
-    gl.drawElements(gl.TRIANGLES, prim.idx.length, buffers.type, 0)
+    const { length, BYTES_PER_ELEMENT: bytes } = prim.idx
+    const piece = deadline ? PIECE : length
+    for (let from = 0; from < length; from += piece) {
+      const count = Math.min(piece, length - from)
+      gl.drawElements(gl.TRIANGLES, count, buffers.type, from * bytes)
+      pending += count
+      if (deadline && pending >= PIECE) inTime()
+    }
   }
 
   const known = new WeakMap<GlbPrimitive, Buffers>()
@@ -274,7 +311,7 @@ export function createRenderer(canvas: HTMLCanvasElement, { dprCap = 2 } = {}): 
     return texture
   }
 
-  return { gl, setModel, frame, render }
+  return { gl, setModel, tryOut, frame, render: () => render() }
 }
 
 function mirrors(m: Matrix) {

@@ -70,6 +70,8 @@ test('the wave goes on in 2D while the graphics processor is gone, and comes bac
   expect(drawn()).toEqual({ layer: false, flat: true })
   part('#specGpuBtn').click()
   expect(drawn()).toEqual({ layer: true, flat: false })
-  setSpec({ shape: 'ring' })
+  setSpec({ gpu: 'false' as unknown as boolean }) // as mods of the wave store it
+  expect(drawn()).toEqual({ layer: false, flat: true })
+  setSpec({ gpu: true, shape: 'ring' })
   expect(drawn()).toEqual({ layer: false, flat: true })
 })

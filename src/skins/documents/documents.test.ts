@@ -156,6 +156,9 @@ test('whoever copies the examples of the guides gets what they show', () => {
   expect(_skinCfg).toMatchObject({ lyColor: '#c9b6ff', meteorSpeed: 0.5 })
   expect(_specCfg).toMatchObject({ lineWidth: 3.2, marginX: 0.01 })
 
+  const [, meta = ''] = /加上 meta：([^。]*)。/.exec(_specModFile().docs[1] ?? '') ?? []
+  wave({ palette: 'fire' }, { meta: JSON.parse(meta) })
+  expect(_specCfg.palette).toBe('fire')
   const [, scene = ''] = /例如 (\{.*\})$/.exec(_specModFile().docs[1] ?? '') ?? []
   wave({ shape: 'custom', viz: JSON.parse(scene) })
   expect(_specCfg.viz).toHaveProperty('name', '心跳圆环')

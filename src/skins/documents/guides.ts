@@ -8,6 +8,20 @@ const PREFIX = 'qz-dj-mod:'
 const answer = (type: string, name: string, config: object) =>
   PREFIX + line({ mod: 'qz-dj', type, format_version: 2, name, config })
 
+const PALETTES = ['rainbow', 'neon', 'fire', 'aurora', 'gold']
+/** A document's groups take the place of the built-in ones, so the sliders that are used most come along. */
+const WITH_PALETTE = [
+  {
+    g: '配色与线条',
+    c: [
+      ['palette', '配色', 'palette', PALETTES],
+      ['lineWidth', '线条宽度', 'range', 0.5, 5, 0.1],
+      ['glow', '辉光', 'range', 0, 3, 0.05],
+      ['centerY', '中心位置', 'range', 0.3, 0.7, 0.01],
+    ],
+  },
+]
+
 const PULSE = {
   name: '心跳圆环',
   clear: null,
@@ -58,7 +72,7 @@ const FLOW = [
 
 export const SKIN_GUIDE: readonly string[] = [
   '用途：让任何 AI 看懂 QiravoDJ 的皮肤（背景与歌词的样子），并按用户的愿望做出一款新皮肤。',
-  '制作规则：只改 config 里的值，键名、类型和范围以 schema 为准；颜色写成 #RRGGBB，开关写 true 或 false，图片只用人人都能打开的 HTTPS 地址，没有就留空。',
+  '制作规则：只改 config 里的值，不要的键可以省略。stars 星空、meteor 流星（true 或 false）；meteorSpeed 飞行速度 0~1；bgImg 背景图片，填人人都能打开的 HTTPS 地址，没有就留空；bgOp 图片透明度 0~1；lyColor 歌词颜色、lyActive 正在唱的一行的颜色（#RRGGBB）；lyOutline 歌词描边 0~1.5；lyStage 歌词竖直排在画面中央，此时 lyStageLines 是行数 3、5 或 7，lyStageMotion 是动效 0 柔滑 1 漂浮 2 玻璃 3 故障 4 花火；camBeat 镜头随鼓点推拉。',
   '1. mod、type、format_version 原样保留，name 换成新皮肤的名字（24 字以内），返回完整的 JSON。',
   '2. 只改 config 的值：颜色是合法的 CSS 颜色，图片是公开可访问的地址，开关是 true 或 false。',
   '3. meta 决定皮肤页有哪些分组和控件：g 是组名，c 是控件列表，每个控件写成 [键, 名称, 类型, 参数…]。类型有 bool、range（后面依次是最小值、最大值、步长）、text、color、photo；键只能用 schema 里有的。不想改控件就原样保留 meta。',
@@ -82,7 +96,7 @@ export const SKIN_GUIDE: readonly string[] = [
 
 export const SPECTRUM_GUIDE: readonly string[] = [
   '用途：让任何 AI 看懂 QiravoDJ 的频谱线怎样画出来，并按用户的愿望做出一款频谱 Mod。',
-  `制作规则：只改 config 里的值，键名、类型和范围以 schema 为准；这些系统参数属于用户的设备，改了也不生效：${_SPEC_SYS_KEYS.join('、')}。想要全新的图形，就把 shape 设为 "custom"，并在 viz 里写场景，例如 ${line(PULSE)}`,
+  `制作规则：只改 config 里的值，键名、类型和范围以 schema 为准；这些系统参数属于用户的设备，改了也不生效：${_SPEC_SYS_KEYS.join('、')}。想换配色，就把 palette 设为 ${PALETTES.join('、')} 之一，并在文档顶层加上 meta：${line(WITH_PALETTE)}。想要全新的图形，就把 shape 设为 "custom"，并在 viz 里写场景，例如 ${line(PULSE)}`,
   '1. mod（"qz-dj"）、type（"spec"）、format_version 原样保留，name 换成新 Mod 的名字（24 字以内），返回完整的 JSON。',
   '2. 只改 config 的值。meta 是控制台里的分组，可以改：g 是组名，c 是控件列表，控件写成 [键, 名称, "range", 最小值, 最大值, 步长, 单位] 或 [键, 名称, "select", 选项列表]。',
   '   超出范围的数字会被收回到范围内；除了 shape 和 viz，不要增加别的字段。',
@@ -94,7 +108,7 @@ export const SPECTRUM_GUIDE: readonly string[] = [
   '· centerY 是线的中心高度（0 是顶，1 是底）；marginX 是左右留白，线的总宽是 1 − 2 × marginX；lineWidth 是粗细，glow 是光晕。',
   '· ampLow、ampMid、ampHigh 是低、中、高音最高能到多高，以屏幕高度为 1。',
   '· attack、release 是线条升起和落下的快慢：1 立刻跟上，0.05 拖着长尾。',
-  '· 配色 palette 有 rainbow、neon、fire、aurora、gold，要在 meta 里放一个它的控件才会生效，例如 ["palette", "配色", "palette", ["rainbow", "neon", "fire", "aurora", "gold"]]；帧率只有 30、45、60，FFT 窗口从 512 到 4096，都由用户决定。',
+  '· 配色 palette 要在 meta 里有它的控件才会生效；帧率只有 30、45、60，FFT 窗口从 512 到 4096，都由用户决定。',
   '· gamma、tilt、runDecay、sens 和 gate 开头的键是声音到画面的换算和静音门，也是系统参数，AI 不要动。',
   '自定义场景 viz：',
   '· viz = {"name": 名字, "clear": null, "layers": [图层…]}，最多 24 层，按顺序画。clear 也可以是 [颜色, 不透明度]，每一帧先铺上这层底色。',

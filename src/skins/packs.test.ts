@@ -17,7 +17,7 @@ import {
   tuneSkin,
 } from './packs'
 import { _skPreAll, _skPreApply, savePreset } from './presets'
-import { _SKIN_DEFAULT, _skinCfg, _skinSave } from './skin_config'
+import { _SKIN_DEFAULT, _skinCfg, _skinSave, skinReplaced } from './skin_config'
 import { _specModAll, _specModCurrentPack, addSpecMod, chooseSpecMod } from './spectrum_mods'
 
 const pack = (id: string, more: Partial<SkinPack> = {}): SkinPack => ({ id, name: id, config: {}, ...more })
@@ -52,6 +52,17 @@ test('a skin keeps what is changed while it is worn, its own variables too, afte
     'default',
     'default',
   ])
+})
+
+test('another tab wears another skin: so does this one', () => {
+  addSkinPack(pack('here'))
+  localStorage.setItem('zv_skins', JSON.stringify([pack('there')]))
+  localStorage.setItem('zv_skin_cur', 'there')
+  let told = 0
+  const off = skinReplaced.on(() => told++)
+  dispatchEvent(new StorageEvent('storage', { key: 'zv_skin_cur' }))
+  expect([told > 0, _skinCurrentPack().id]).toEqual([true, 'there'])
+  off()
 })
 
 test("a stranger's groups are read with care; what is left of none are the program's own", () => {

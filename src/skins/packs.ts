@@ -191,10 +191,14 @@ export function startSkinPacks() {
   pageHidden.on(_skinSyncPack)
   pageLeft.on(_skinSyncPack)
   onStoredElsewhere([WORN], () => store(CURRENT, storedJson(WORN, { id: skinPackId() }, isRecord).id))
-  const worn = () => JSON.stringify([_skinCurrentPack().id, _skinCfg])
+  // By the time this page hears of it, the storage tells only what is worn now.
+  let shown = _skinCurrentPack().id
+  skinReplaced.on(() => {
+    shown = _skinCurrentPack().id
+  })
   onStoredElsewhere([WORN, SKIN_KEY, CURRENT, PACKS], () => {
-    const before = worn()
+    const before = JSON.stringify(_skinCfg)
     restore()
-    if (worn() !== before) skinReplaced()
+    if (_skinCurrentPack().id !== shown || JSON.stringify(_skinCfg) !== before) skinReplaced()
   })
 }

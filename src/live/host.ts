@@ -66,12 +66,18 @@ export function openOutside(url: string) {
   }
 }
 
-/** Finds out whether this computer can broadcast. */
+const AGAIN_MS = 5000
+
+/** Finds out whether this computer can broadcast. A server that is slow to answer is asked again. */
 export async function findHost() {
-  if (!host && isComputer) {
-    const { own, lanPort } = await askRelay().catch(() => ({ own: false, lanPort: 0 }))
-    host = own === true && !!lanPort
-    if (host) port = Number(lanPort)
+  while (!host && isComputer) {
+    const state = await askRelay().catch(() => null)
+    if (state) {
+      host = state.own === true && !!state.lanPort
+      if (host) port = Number(state.lanPort)
+      break
+    }
+    await new Promise((next) => setTimeout(next, AGAIN_MS))
   }
   document.documentElement.classList.toggle('zv-live-host', host)
   return host

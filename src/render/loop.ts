@@ -128,8 +128,8 @@ function drawForeground() {
 }
 
 function drawScene() {
-  // The shape lies over the lyrics. A scene may be a picture that hides them: it lies behind.
-  const behind = _specCfg.shape === 'custom'
+  // The shape's light lies over the lyrics; one that would hide them lies behind.
+  const behind = SOLID.has(_specCfg.shape)
   if (behind) drawNear()
   const shown = !lyrics.hidden && !draggingLyrics()
   if (shown && _skinCfg.lyStage) guarded(drawStage)
@@ -137,12 +137,18 @@ function drawScene() {
     _lyStageHide()
     if (shown) guarded(drawLyrics)
   }
-  if (foreground && !_fxWillDraw()) guarded(_glowAccum)
   if (!behind) drawNear()
   drawDragSeek(ctx)
 }
 
-const drawNear = () => (_camZ > 1.0005 ? drawCloser() : drawShape())
+/** Scenes may be whole pictures; the others have filled bodies. */
+const SOLID: ReadonlySet<string> = new Set(['custom', 'bars', '3d-bars', 'scope', 'liquid'])
+
+function drawNear() {
+  if (foreground && !_fxWillDraw()) guarded(_glowAccum)
+  if (_camZ > 1.0005) drawCloser()
+  else drawShape()
+}
 
 const drawLyrics = () => drawLyricsFly(ctx)
 const drawStage = () => _lyStageRender(_camZ, hueBase())

@@ -2,6 +2,7 @@ import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
 import type { Acl, LibLyricSave, LibPanelData, LibSongRow } from '../protocol/panel'
 import type { ReadingRule } from './access'
+import { clientAddress, isOfHouse } from './address'
 import { type Call, Refusal, type Routes, readJson, textOf } from './http'
 import { LIBRARY, type Locks } from './locks'
 import type { Owner } from './owner'
@@ -46,10 +47,17 @@ export function libraryPanelRoutes({
     return song
   }
 
-  async function data({ req, res, query }: Call) {
+  /** What the songs were when they were last asked for: twenty thousand are three megabytes. */
+  let made: Pick<LibPanelData, 'songCount' | 'songBytes' | 'specReady' | 'lyricCount' | 'songsMark'> & {
+    json: string
+  } = { songCount: 0, songBytes: 0, specReady: 0, lyricCount: 0, songsMark: '', json: '[]' }
+
+  async function look() {
     await songs.update()
     const tables = await spectra.sizes()
     const lyrics = locks.lyrics()
+    const songsMark = [run, songs.version(), tables.changed, lyrics.version].join('-')
+    if (made.songsMark === songsMark) return made
     const rows = songs.all().map((song): LibSongRow => {
       const fkey = keyOf(song)
       const lyricAt = lyrics.at.get(fkey)
@@ -63,15 +71,24 @@ export function libraryPanelRoutes({
         lyricAt: lyricAt ?? 0,
       }
     })
-    const now = Date.now() / 1000
-    const devices = visitors.rows()
-    const songsMark = [run, songs.version(), tables.changed, lyrics.version].join('-')
-    const reply: LibPanelData = {
-      ok: true,
+    made = {
       songCount: rows.length,
       songBytes: rows.reduce((sum, { size }) => sum + size, 0),
       specReady: rows.filter(({ specGz }) => specGz).length,
       lyricCount: rows.filter(({ hasLyric }) => hasLyric).length,
+      songsMark,
+      json: JSON.stringify(rows),
+    }
+    return made
+  }
+
+  async function data({ req, res, query }: Call) {
+    const { json, ...library } = await look()
+    const now = Date.now() / 1000
+    const devices = visitors.rows()
+    const reply: LibPanelData = {
+      ok: true,
+      ...library,
       deviceCount: devices.length,
       deviceOnline: devices.filter(({ last }) => last > now - ONLINE).length,
       acl: rule.get(),
@@ -79,12 +96,13 @@ export function libraryPanelRoutes({
       now: Math.floor(now),
       accounts: accounts(),
       devices,
-      songsMark,
-      ...(query.get('have') !== songsMark && { songs: rows }),
     }
-    // Twenty thousand songs are three megabytes.
-    const isPacked = /\bgzip\b/.test(String(req.headers['accept-encoding'] ?? ''))
-    const plain = Buffer.from(JSON.stringify(reply))
+    const text = JSON.stringify(reply)
+    const isKnown = query.get('have') === library.songsMark
+    const plain = Buffer.from(isKnown ? text : `${text.slice(0, -1)},"songs":${json}}`)
+    // In the house the line is quicker than the packing.
+    const isPacked =
+      !isOfHouse(clientAddress(req)) && /\bgzip\b/.test(String(req.headers['accept-encoding'] ?? ''))
     const body = isPacked ? await promisify(gzip)(plain, { level: 1 }) : plain
     if (isPacked) res.setHeader('content-encoding', 'gzip')
     res

@@ -106,7 +106,9 @@ export function lockRoutes(locks: Locks, { scopeOf, readsLibrary }: LockAccess):
     const own = scope ? locks.read(scope, song) : null
     if (!scope || scope === LIBRARY || own?.cur?.lrc || !(await readsLibrary(call))) return own
     const cur = locks.read(LIBRARY, song)?.cur
-    return cur?.lrc ? { segments: own?.segments ?? [], cur, updatedAt: own?.updatedAt ?? 0 } : own
+    // Where the account's document is the later one, its user has taken the lyric away.
+    if (!cur?.lrc || (own?.updatedAt ?? 0) >= (cur.ts ?? 0)) return own
+    return { segments: own?.segments ?? [], cur, updatedAt: own?.updatedAt ?? 0 }
   }
 
   return {

@@ -153,7 +153,7 @@ export function createMonitor(parts: Parts) {
     'GET /panel/export': async (call) => {
       owner.check(call)
       const bundle = { panel: await status(), serverLog: warnings, clientLogs: clients.logs() }
-      call.res.setHeader('content-disposition', 'attachment; filename="qiravo-diagnostics.json"')
+      call.res.setHeader('content-disposition', 'attachment') // the page knows its name
       return bundle
     },
   }

@@ -10,6 +10,9 @@ import { skinRefresh, startReview } from './review'
 import { drawTrend, tellTrend } from './trend'
 
 const EVERY = 2000
+/** Snapshots come with the next heartbeats, within this time, ms. Who waits for them sees them at once. */
+const SNAPSHOT = 12_000
+let awaited = 0
 const MB = 1_048_576
 const DAY = 86_400
 
@@ -248,6 +251,7 @@ async function requestClientDiag({ currentTarget }: Event) {
   try {
     const { value } = await ask(server(), 'POST /panel/diag-request')
     const isSent = value?.ok === true
+    if (isSent) awaited = Date.now() + SNAPSHOT
     toast(
       isSent
         ? '已下发请求，客户端将在下轮心跳（≤10 秒）上报'
@@ -269,3 +273,4 @@ part('#btnExport').onclick = exportDiagnostics
 part('#btnDiag').onclick = requestClientDiag
 void tick()
 setInterval(tick, EVERY)
+setInterval(() => void (Date.now() < awaited && tick()), EVERY / 4)

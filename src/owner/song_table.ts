@@ -59,12 +59,9 @@ export function renderSongs(all = songs) {
 
 export function startSongTable(act: (song: LibSongRow, action: string) => void) {
   const box = part('#songBox')
-  let frame = 0
+  // At once: the browser tells of a scroll once a frame, just before it draws.
   const draw = () => {
-    cancelAnimationFrame(frame)
-    frame = requestAnimationFrame(() => {
-      if (songs.length) drawWindow()
-    })
+    if (songs.length) drawWindow()
   }
   box.addEventListener('scroll', draw, { passive: true })
   addEventListener('resize', draw)

@@ -203,6 +203,7 @@ declare global {
 }
 
 export async function startCovers() {
+  let known = false
   const read = (item: PlaylistItem) =>
     void __zvCoverLoad(item).catch((error: unknown) => {
       setData(_plKey(item), '')
@@ -211,7 +212,7 @@ export async function startCovers() {
   const data = () => {
     const item = currentItem()
     const key = currentKey()
-    if (item && key !== current.key) {
+    if (item && known && key !== current.key) {
       // Brought back by the start, it has not played yet.
       current = { key, data: '' }
       if (stored.has(key)) read(item)
@@ -231,5 +232,6 @@ export async function startCovers() {
   })
   db = await openDB('zv_cover_db', 1, { upgrade: (fresh) => void fresh.createObjectStore(COVERS) })
   for (const key of await db.getAllKeys(COVERS)) stored.add(String(key))
+  known = true
   changed()
 }

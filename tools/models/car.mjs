@@ -54,8 +54,8 @@ const shell = (sections, square, cell) =>
         z,
       ]
     },
-    40,
-    50,
+    32,
+    34,
     cell,
   )
 

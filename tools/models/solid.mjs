@@ -20,7 +20,7 @@ export function box([w, h, d], round, cells) {
   const half = [w / 2, h / 2, d / 2]
   const r = Math.min(round, ...half)
   const solid = { pos: [], nrm: [], uv: [], idx: [] }
-  const bend = [1, Math.tan(Math.PI / 6), Math.tan(Math.PI / 12), 0]
+  const bend = [1, Math.tan(Math.PI / 8), 0]
   const lines = (half) => [
     ...bend.map((x) => -(half - r) - r * x),
     ...bend.toReversed().map((x) => half - r + r * x),
@@ -89,7 +89,7 @@ export function skin(at, columns, rows, cell) {
 }
 
 /** Turned on a lathe around the y axis. The profile goes from the lower end to the upper one: [radius, height]. */
-export const lathe = (profile, cell, columns = 24) =>
+export const lathe = (profile, cell, columns = 18) =>
   skin(
     (u, v) => {
       const [r, y] = profile[Math.round(v * (profile.length - 1))]
@@ -106,23 +106,23 @@ const arc = (r, from, to, steps, y = 0) =>
     const angle = from + ((to - from) * i) / steps
     return [r * Math.cos(angle), y + r * Math.sin(angle)]
   })
-export const ball = (r, cell) => lathe(arc(r, -Math.PI / 2, Math.PI / 2, 14), cell)
+export const ball = (r, cell) => lathe(arc(r, -Math.PI / 2, Math.PI / 2, 9), cell)
 /** A limb with round ends, from its upper joint down; it may grow thinner or thicker. */
 export const limb = (top, bottom, length, cell) =>
-  lathe([...arc(bottom, -Math.PI / 2, 0, 6, -length), ...arc(top, 0, Math.PI / 2, 6)], cell)
+  lathe([...arc(bottom, -Math.PI / 2, 0, 4, -length), ...arc(top, 0, Math.PI / 2, 4)], cell)
 /** A disc with round edges; its axis is y. */
 export const disc = (r, height, cell, round = height / 3) =>
   lathe(
     [
       [0, -height / 2],
       [(r - round) * 0.99, -height / 2],
-      ...arc(round, -Math.PI / 2, 0, 4, round - height / 2).map(([x, y]) => [r - round + x, y]),
-      ...arc(round, 0, Math.PI / 2, 4, height / 2 - round).map(([x, y]) => [r - round + x, y]),
+      ...arc(round, -Math.PI / 2, 0, 2, round - height / 2).map(([x, y]) => [r - round + x, y]),
+      ...arc(round, 0, Math.PI / 2, 2, height / 2 - round).map(([x, y]) => [r - round + x, y]),
       [(r - round) * 0.99, height / 2],
       [0, height / 2],
     ],
     cell,
-    32,
+    24,
   )
 
 // Turns, as quaternions

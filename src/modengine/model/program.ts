@@ -18,6 +18,7 @@ varying vec3 vNrm;
 varying vec2 vUV;
 
 void move(float joint, float weight, vec4 pos, vec3 nrm, inout vec3 p, inout vec3 n) {
+  if (weight == 0.0) return;
   int i = 3 * int(clamp(joint + 0.5, 0.0, ${MAX_BONES - 1}.5));
   vec4 a = uBones[i];
   vec4 b = uBones[i + 1];

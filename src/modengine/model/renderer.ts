@@ -14,8 +14,6 @@ const BALL = 0.85
 const FOLLOW = 11
 /** A frame that takes longer is none that a player can live with. */
 const LONGEST_MS = 1000
-/** The first one waits for the shaders, too. */
-const FIRST_MS = 4000
 /** Corners that are drawn between two looks at the clock. */
 const PIECE = 9999
 const NO_MUSIC: Heard = { bass: 0, mid: 0, treble: 0, level: 0 }
@@ -65,6 +63,9 @@ export function createRenderer(canvas: HTMLCanvasElement, { dprCap = 2 } = {}): 
     gl.depthFunc(gl.LEQUAL)
     gl.useProgram(built.program)
     gl.uniform1i(built.uniforms.uTex, 0)
+    // The graphics processor readies itself while the model is still under way.
+    gl.drawArrays(gl.TRIANGLES, 0, 3)
+    gl.flush()
     return built
   }
 
@@ -109,18 +110,22 @@ export function createRenderer(canvas: HTMLCanvasElement, { dprCap = 2 } = {}): 
   // ones are small and drawn in pieces; each is four times as much work as the one before.
   let deadline = 0
   let pending = 0
+  const pixel = new Uint8Array(4)
   function tryOut() {
+    render(1) // readies the shaders, which takes longer than any frame
+    gl.readPixels(0, 0, 1, 1, gl.RGBA, gl.UNSIGNED_BYTE, pixel)
     try {
       for (let side = 64; side < 2 * canvas.width; side *= 2) {
-        deadline = performance.now() + (side > 64 ? LONGEST_MS : FIRST_MS)
+        const start = performance.now()
+        deadline = start + LONGEST_MS
         render(side)
         inTime()
+        if ((performance.now() - start) * (canvas.width / side) ** 2 < LONGEST_MS) return
       }
     } finally {
       deadline = 0
     }
   }
-  const pixel = new Uint8Array(4)
   function inTime() {
     pending = 0
     gl.readPixels(0, 0, 1, 1, gl.RGBA, gl.UNSIGNED_BYTE, pixel) // waits until all is drawn

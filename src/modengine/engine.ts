@@ -175,10 +175,12 @@ function drawPolar(frame: Frame, polar: Layer, child: Layer, index: number) {
 function makePace(exhausted: () => void) {
   const LOWEST = 0.05
   const WINDOW = 1500
-  let [ease, before, spent, frames] = [1, 0, 0, 0]
+  /** Slow stretches in a row after which the figure goes, too. */
+  const PATIENCE = 8
+  let [ease, before, spent, frames, slow] = [1, 0, 0, 0, 0]
   return {
     reset() {
-      ;[ease, before, spent, frames] = [1, 0, 0, 0]
+      ;[ease, before, spent, frames, slow] = [1, 0, 0, 0, 0]
     },
     step(now: number) {
       // A hidden page draws nothing: no gap counts for more than a second.
@@ -186,10 +188,9 @@ function makePace(exhausted: () => void) {
       before = now
       frames++
       if (spent < WINDOW) return ease
-      if (frames < 7) {
-        if (ease <= LOWEST) exhausted()
-        ease = Math.max(LOWEST, (ease * frames) / 12)
-      }
+      slow = frames < 7 ? slow + 1 : 0
+      if (slow) ease = Math.max(LOWEST, (ease * frames) / 12)
+      if (slow === PATIENCE) exhausted()
       spent = frames = 0
       return ease
     },

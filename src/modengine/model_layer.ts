@@ -65,6 +65,18 @@ const bytesOf = (url: string, stop: AbortSignal) =>
     request.send()
   })
 
+/** While the page starts, anything may take long: only what fails three times has failed. */
+async function patiently(run: () => void) {
+  for (let tries = 2; ; tries--) {
+    try {
+      return run()
+    } catch (error) {
+      if (!tries) throw error
+      await new Promise((resolve) => setTimeout(resolve, 2000))
+    }
+  }
+}
+
 export type ModelLayers = ReturnType<typeof makeModelLayers>
 
 export function makeModelLayers(onStatus: (text: string) => void) {
@@ -104,7 +116,8 @@ export function makeModelLayers(onStatus: (text: string) => void) {
     const model = await mode3d.parseGLB(await bytesOf(url, signal))
     if (signal.aborted) return
     slot.r.setModel(model, KNOWN.includes(name) ? name : 'robot')
-    slot.r.tryOut()
+    await patiently(() => signal.aborted || slot.r?.tryOut())
+    if (signal.aborted) return
     slot.ready = true
     slot.loading = false
   }

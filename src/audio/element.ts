@@ -102,11 +102,13 @@ export function takeOver(src: string): boolean {
   playerAudio = next
   spare = old
   elementTookOver()
-  // Whoever follows the player hears of its new source as of any other.
+  // Whoever follows the player hears of its new source as of any other, or of another place in the same one.
+  const news =
+    next.src === old.src
+      ? ['seeking', 'seeked']
+      : ['loadstart', 'durationchange', 'loadedmetadata', 'canplay']
   setTimeout(() => {
-    if (next !== playerAudio) return
-    for (const type of ['loadstart', 'durationchange', 'loadedmetadata', 'canplay'])
-      next.dispatchEvent(new Event(type))
+    if (next === playerAudio) for (const type of news) next.dispatchEvent(new Event(type))
   })
   return true
 }

@@ -93,6 +93,7 @@ function sourceNode(ctx: AudioContext, el: HTMLAudioElement) {
 export function layNext(address: string) {
   const el = layReady(address)
   if (el && _rt) sourceNode(_rt.ctx, el).connect(_rt.main)
+  return el
 }
 
 function link(ctx: AudioContext, el: HTMLAudioElement) {

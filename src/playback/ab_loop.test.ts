@@ -1,6 +1,6 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { tone } from '../../test/tone'
-import { startElement } from '../audio/element'
+import { playerAudio, startElement } from '../audio/element'
 import { startStatus } from '../core/status/status'
 import { listChanged } from '../songs/events'
 import { setItems } from '../songs/list'
@@ -66,9 +66,12 @@ test('the stretch repeats, also at the end of the song; another song ends it, a 
   setItems([a, b], 0)
   _plPlay(0, { at: 3.6 })
   await expect.poll(songTime).toBeGreaterThan(3.6)
-  abHook.set(3.5, 3.9)
+  const first = playerAudio
+  abHook.set(3.4, 3.9)
   await expect.poll(() => abHook.get().loops).toBeGreaterThan(2)
-  expect(songTime()).toBeGreaterThan(3.4)
+  // Two elements take turns: a seek would leave a hole each time.
+  await expect.poll(() => playerAudio !== first && first.paused).toBe(true)
+  expect(songTime()).toBeGreaterThan(3.3)
   setItems([b, a], 1)
   listChanged()
   expect(abActive()).toBe(true)

@@ -5,7 +5,8 @@ import { setStatus } from '../core/status/status'
 import { clamp, fmtTime } from '../core/text'
 import { listChanged, songChanging } from '../songs/events'
 import { currentKey } from '../songs/list'
-import { seekTo, songLength, songTime } from './position'
+import { takeTurn, untilTurn } from './loop_turn'
+import { begins, seekTo, songLength, songTime } from './position'
 
 // A stretch of the current song that repeats, to learn a bar, a dance or a routine. It goes with its song.
 
@@ -79,10 +80,12 @@ function watch() {
   if (abA === null || abB === null) return
   let left = CHECK_MS
   if (heard.plays()) {
-    left = (abB - heard.time()) * 1000
+    const [a, b] = [abA - begins(), abB - begins()]
+    const turn = heard === player && a >= 0 ? untilTurn(a, b) : null
+    left = (turn ?? abB - heard.time()) * 1000
     if (left <= 2) {
       abLoops++
-      heard.seek(abA)
+      if (turn === null || !takeTurn(a, b)) heard.seek(abA)
       abChanged()
     }
   }

@@ -21,6 +21,7 @@ import {
 } from '../songs/list'
 import { _bcWant } from '../storage/big_files'
 import { __zvDurPut, heardToEnd } from '../storage/durations'
+import { abActive } from './ab_loop'
 import { headStart, measureStart, prepareNext } from './following'
 import { _plSyncPlayUi, currentSource, give } from './player'
 import { seekTo, songLength } from './position'
@@ -139,7 +140,7 @@ let end = 0
 
 function progress(el: HTMLAudioElement) {
   if (el.paused) return
-  prepareNext()
+  if (!abActive()) prepareNext() // the loop has the second element
   if (currentSource()?.isOver?.(leftOf(el)) && songGoesOn()) return
   if (tail || end || leftOf(el) > SOON_S || hooks.loopStart?.() != null) return
   if (!losesEnd()) waitForEnd(el)

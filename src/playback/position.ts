@@ -10,7 +10,8 @@ import { currentSource, give } from './player'
 // stores or changes the position uses these three.
 
 const sourceWorks = () => hasSource() && !playerAudio.error
-const begins = () => currentSource()?.begins?.() ?? 0
+/** Second of the song at which the loaded source begins. */
+export const begins = () => currentSource()?.begins?.() ?? 0
 
 /** Where the current song stands, in seconds. */
 export function songTime() {

@@ -190,7 +190,7 @@ function fit(box: Box, text: string) {
   pen ??= document.createElement('canvas').getContext('2d') as CanvasRenderingContext2D
   pen.font = `800 100px ${getComputedStyle(box.el).fontFamily}`
   const largest = clamp(0.052 * H, 20, 52)
-  const room = 0.88 * W
+  const room = 0.84 * W // the line in front comes a little nearer
   box.fs = largest
   let height = 0
   const rows: HTMLElement[] = []

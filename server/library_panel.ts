@@ -49,8 +49,8 @@ export function libraryPanelRoutes({
 
   /** What the songs were when they were last asked for: twenty thousand are three megabytes. */
   let made: Pick<LibPanelData, 'songCount' | 'songBytes' | 'specReady' | 'lyricCount' | 'songsMark'> & {
-    json: string
-  } = { songCount: 0, songBytes: 0, specReady: 0, lyricCount: 0, songsMark: '', json: '[]' }
+    json: Buffer
+  } = { songCount: 0, songBytes: 0, specReady: 0, lyricCount: 0, songsMark: '', json: Buffer.from('[]') }
 
   async function look() {
     await songs.update()
@@ -77,7 +77,7 @@ export function libraryPanelRoutes({
       specReady: rows.filter(({ specGz }) => specGz).length,
       lyricCount: rows.filter(({ hasLyric }) => hasLyric).length,
       songsMark,
-      json: JSON.stringify(rows),
+      json: Buffer.from(JSON.stringify(rows)),
     }
     return made
   }
@@ -99,7 +99,9 @@ export function libraryPanelRoutes({
     }
     const text = JSON.stringify(reply)
     const isKnown = query.get('have') === library.songsMark
-    const plain = Buffer.from(isKnown ? text : `${text.slice(0, -1)},"songs":${json}}`)
+    const plain = isKnown
+      ? Buffer.from(text)
+      : Buffer.concat([Buffer.from(`${text.slice(0, -1)},"songs":`), json, Buffer.from('}')])
     // In the house the line is quicker than the packing.
     const isPacked =
       !isOfHouse(clientAddress(req)) && /\bgzip\b/.test(String(req.headers['accept-encoding'] ?? ''))

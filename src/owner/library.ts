@@ -1,4 +1,5 @@
 import type { LibDeviceRow, LibPanelData, LibSongRow } from '../../protocol/panel'
+import { _zvDialogEl } from '../core/dialog/dialog'
 import { part } from '../core/markup'
 import { ask } from '../core/server/ask'
 import { renderACL, startAcl } from './acl'
@@ -70,7 +71,14 @@ const renderDevices = (devices: readonly LibDeviceRow[]) =>
 async function load() {
   try {
     const have = DATA?.songsMark ?? ''
-    const data = must(await ask(server(), 'GET /api/lib/data', { query: { have, _: String(Date.now()) } }))
+    const query = { have, _: String(Date.now()) }
+    const answer = await ask(server(), 'GET /api/lib/data', { query })
+    // To the sign-in, unless somebody is writing here.
+    if (answer.status === 401 && !_zvDialogEl) {
+      location.href = `${serverBase()}/lib_panel`
+      return
+    }
+    const data = must(answer)
     // Another load may have brought newer songs meanwhile.
     const isSame = !data.songs && DATA?.songsMark === data.songsMark
     const songs = data.songs ?? (isSame ? DATA?.songs : undefined)

@@ -65,12 +65,15 @@ async function fetchCover(key: string) {
 }
 
 async function show(key: string, picture: Blob | null) {
-  const url = picture ? URL.createObjectURL(picture) : ''
+  let url = picture ? URL.createObjectURL(picture) : ''
   if (url) {
     // Shown at once, it would be an empty square until it is decoded.
     const image = new Image()
     image.src = url
-    await image.decode().catch(() => {})
+    await image.decode().catch(() => {
+      URL.revokeObjectURL(url)
+      url = ''
+    })
   }
   const before = shown.get(key)
   if (before) URL.revokeObjectURL(before)
@@ -117,9 +120,13 @@ async function readSong(item: PlaylistItem, key: string) {
   if (!tags || shown.has(key)) return
   // What the user has written, or guessed from the name, stays.
   if (!_zvTags.has(key)) __zvTagSave(key, { t: tags.title, a: tags.artist, al: tags.album })
-  const picture = tags.picture && (await small(tags.picture).catch(() => null))
+  const { picture } = tags
   await show(key, picture ?? null)
-  if (picture) await put(key, await dataOf(picture))
+  if (!picture) return
+  // Making it smaller can take a second, while the song begins.
+  const kept = await small(picture).catch(() => null)
+  if (kept !== picture) await show(key, kept)
+  if (kept) await put(key, await dataOf(kept))
 }
 
 /** The picture itself, or a smaller one. Rejects what is none. */

@@ -27,10 +27,10 @@ export function mended(text = '') {
   }
 }
 
-const PIECE = 64 * 1024
+const PIECE = 1024 * 1024
 
 /** The parser asks for a few bytes at a time, and each question costs far more than the bytes: it is answered out of
- *  larger pieces. */
+ *  larger pieces, the first of which mostly has the cover too. */
 function inPieces(file: Blob) {
   let from = 0
   let piece = new Uint8Array()

@@ -78,19 +78,23 @@ export function _lyStageRender(camera: number, hue: number) {
     const isHot = begun && i === center
     const isFresh = box.line !== line
     box.line = line
-    if (isFresh) box.el.classList.add('fresh')
     fit(box, line.text)
-    place(box.el, line, { off: i - center, now, since: begun ? now - front.time : -1, step, way })
+    const off = i - center
+    const since = begun ? now - front.time : -1
+    if (isFresh) {
+      // It comes from beyond the last place, while the others move on.
+      box.el.classList.add('fresh')
+      place(box.el, line, { off: off + Math.sign(off), now, since, step, way })
+      box.el.style.setProperty('--o', '0')
+      void box.el.offsetWidth
+      box.el.classList.remove('fresh')
+    }
+    place(box.el, line, { off, now, since, step, way })
     box.el.classList.toggle('zv-hot', isHot)
     box.el.classList.toggle('zv-glitch', isHot && mode === 3 && justBeaten())
     if (!isHot) box.el.style.removeProperty('--p')
     else light(box.el, line, sung[i + 1], now, isNew)
     if (isHot && isNew && mode === 4) _lyFxSpawn(line.text, H / 2, box.fs, hue)
-    if (isFresh) {
-      // It appears where it belongs, and moves only from there on.
-      void box.el.offsetWidth
-      box.el.classList.remove('fresh')
-    }
   }
   shown = begun ? front : null
   _lyFxStep(mode === 4)

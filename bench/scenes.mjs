@@ -1,5 +1,5 @@
-// What a scene costs: a frame of each one that comes with the engine, drawn to its last pixel, and the time in which a
-// figure is read and first drawn.
+// What a scene costs the page's thread: a frame of each one that comes with the engine, and the time in which a figure is
+// read and first drawn. Without a graphics processor, the thread waits for the program that stands in for it.
 import { glb } from '../tools/models/glb.mjs'
 import { skin } from '../tools/models/solid.mjs'
 

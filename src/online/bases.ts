@@ -1,3 +1,4 @@
+import { databaseLost } from '../core/db/db'
 import { inDesktopShell } from '../core/platform/platform'
 import { API_BASE } from '../core/server/api_base'
 import { ask, serverAt } from '../core/server/ask'
@@ -98,6 +99,7 @@ async function publishedBase(): Promise<unknown> {
 
 export function startBases() {
   _libStoreLoad()
+  databaseLost.on(_libStoreSave)
   void _mbBoot()
   setTimeout(_onlineBaseReady, SETTLE_MS)
 }

@@ -82,6 +82,7 @@ test('over the budget the oldest downloads go: never an import, never the song t
     await put(key ?? '', 'song', oid)
     noteHeld(key ?? '', { name: '', size: 4e8 })
   }
+  noteHeld('import without a record|4', { name: '', size: 4e8 })
   setItems(
     ['playing', 'old'].map((name) => ({ name, size: 4, opfKey: `${name}|4` })),
     0,
@@ -90,7 +91,7 @@ test('over the budget the oldest downloads go: never an import, never the song t
   await loadFile(old as object as (typeof _plItems)[0])
   expect(await old?.file?.text()).toBe('song')
   await _opfEvictToBudget()
-  expect([..._opfList.keys()]).toEqual(['import|4', 'playing|4', 'new|4'])
+  expect([..._opfList.keys()]).toEqual(['import|4', 'playing|4', 'new|4', 'import without a record|4'])
   // Its entry stays, and no longer holds a file that cannot be read.
   expect(_plItems[1]).toMatchObject({ file: null, opfKey: 'old|4' })
 })

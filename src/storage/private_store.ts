@@ -266,9 +266,10 @@ export async function _opfEvictToBudget() {
     if (!_idb) await openDatabase()
     for (const [key, { size }] of _opfList) {
       const meta = await idbGet<OpfMeta>('meta', opfMetaKey(key))
-      // The user's own import lies here and nowhere else.
-      if (meta && !meta.oid) continue
-      songs.push({ key, size: size || 0, ts: meta?.ts || 0 })
+      // The user's own import lies here and nowhere else. One without a record may be such: a full disk refused it, or the
+      // browser was killed before it was written.
+      if (!meta?.oid) continue
+      songs.push({ key, size: size || 0, ts: meta.ts || 0 })
     }
   } catch {
     return // Without the records nobody knows what is an import.

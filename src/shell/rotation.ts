@@ -96,7 +96,7 @@ function onScreenTurned() {
 }
 
 function toggle() {
-  const on = !(_rotReal || _isRot90())
+  const on = !wanted
   storeFlag(KEY, on)
   setStatus(on ? '🔄 已强制横屏（把手机横过来拿）' : '📱 已恢复竖屏')
   void _rotApply(on)

@@ -57,9 +57,30 @@ export function holdCard(card: HTMLElement, button: HTMLElement, opened: () => v
     if (Math.max(Math.abs(x - at.x), Math.abs(y - at.y)) > MOVED_PX) clearTimeout(holding)
   })
   for (const type of ['pointerup', 'pointercancel', 'pointerleave']) button.addEventListener(type, letGo)
+  // A remote control holds OK. Browsers press a button as soon as the key goes down: here it waits for the release.
+  button.addEventListener('keydown', (e) => {
+    if (e.key !== 'Enter') return
+    e.preventDefault()
+    if (e.repeat) return
+    clearTimeout(holding)
+    holding = window.setTimeout(() => {
+      holding = 0
+      show(true)
+    }, HOLD_MS)
+  })
+  button.addEventListener('keyup', (e) => {
+    if (e.key !== 'Enter') return
+    if (!holding) return card.querySelector('button')?.focus({ preventScroll: true })
+    clearTimeout(holding)
+    holding = 0
+    button.click()
+  })
   // Held fingers open the system's own menu, too.
   button.addEventListener('contextmenu', (e) => e.preventDefault())
   card.addEventListener('pointerdown', wait)
+  card.addEventListener('focusout', ({ relatedTarget: to }) => {
+    if (to && !card.contains(to as Node)) show(false)
+  })
   document.addEventListener(
     'pointerdown',
     (e) => {

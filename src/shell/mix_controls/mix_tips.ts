@@ -1,6 +1,7 @@
 import { hooks } from '../../core/hooks'
 import { part } from '../../core/markup'
 import { _rotRect } from '../../core/page'
+import { _TV_MODE } from '../../core/platform/platform'
 import { store, stored } from '../../core/store'
 import { currentMix, xfLength } from '../../playback/crossfade'
 import { _mbXfKicker } from '../../playlist/mini_bar/mix_zone'
@@ -31,6 +32,7 @@ function panelTips() {
   const rows = document.querySelectorAll('#plList .pl-item').length
   const searches = !!part<HTMLInputElement>('#plSearchInput').value
   if (!part('#plXfTip').hidden || _plSelMode || rows < 2 || searches) return
+  if (_TV_MODE) return // nobody points at a row there
   if (matchMedia('(pointer: fine)').matches)
     part('#plGesTip').textContent = '右键一行 → 更多操作 · 长按 / 拖拽可排序'
   show('#plGesTip', 'zv_pl_hint', 3800)

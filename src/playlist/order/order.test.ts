@@ -50,7 +50,8 @@ beforeEach(async () => {
   const held = row(5)
   point('pointerdown', held, middle(held))
   await expect.poll(() => _plSelMode).toBe(true)
-  row(5).click() // ends the long press
+  // The press ends where a button has come to stand under the finger.
+  part('#plDone').dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, detail: 1 }))
 })
 
 test('a held row begins the selection, and the click that ends the press takes nothing back', () => {

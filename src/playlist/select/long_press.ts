@@ -70,11 +70,14 @@ export function startLongPress() {
     },
     true,
   )
-  list.addEventListener(
+  // A finger's click falls on what is there now: under the first row's place stand the buttons for the selection.
+  document.addEventListener(
     'click',
     (e) => {
-      if (_plLpSuppress) e.stopPropagation()
+      if (!_plLpSuppress || !e.detail) return // none of a pointer
       _plLpSuppress = false
+      e.preventDefault()
+      e.stopPropagation()
     },
     true,
   )

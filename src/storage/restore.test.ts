@@ -153,9 +153,12 @@ test('songs that were safe once stay in the list when the browser has cleared th
     element('gone|10', { kept: 'here' }),
     element('never stored|10'),
     element('bad record|10'),
+    element('bad one too|10'),
   ])
   for (const key of ['here|10', 'bad record|10']) await idbPut('files', key, song())
-  await idbPut('meta', 'lf:bad record|10', { name: 'bad record', size: 10, chunks: 1 })
+  await _opfStoreLocalFile('bad one too|10', 'bad one too', 10, song())
+  for (const name of ['bad record', 'bad one too'])
+    await idbPut('meta', `lf:${name}|10`, { name, size: 10, chunks: 1 })
   await restart()
   expect(_zvDialogEl?.textContent).toContain('浏览器清除了本机的 1 首歌（磁盘空间不足）')
   _dialogClose()
@@ -164,9 +167,10 @@ test('songs that were safe once stay in the list when the browser has cleared th
     ['here', true, 'here'],
     ['gone', false, 'lost'],
     ['bad record', true, 'here'],
+    ['bad one too', true, 'here'],
   ]
-  expect([kept(), where()['bad record|10']]).toEqual([all, 'idbKey'])
-  await expect.poll(async () => (await idbGet<unknown[]>('meta', 'library'))?.length).toBe(3)
+  expect([kept(), where()['bad record|10'], where()['bad one too|10']]).toEqual([all, 'idbKey', 'opfKey'])
+  await expect.poll(async () => (await idbGet<unknown[]>('meta', 'library'))?.length).toBe(4)
   await restart()
   expect([kept(), _zvDialogEl]).toEqual([all, null])
 })

@@ -192,9 +192,9 @@ async function locate(song: SongLibraryEntry, stock: Stock): Promise<PlaylistIte
   const meta = stock.lf.get(key)
   const complete = isWholeMeta(meta) && segRun(record, stock.chunks.get(record) ?? []) >= meta.chunks
   // Where the whole file lies beside them, chunks count only when they surely are all there.
-  if ((complete || !stock.whole.has(key)) && (await inChunks(song, stock)))
-    return done(song, stock, { lfKey: key })
   const copy = _opfList.get(key)
+  if ((complete || !(copy || stock.whole.has(key))) && (await inChunks(song, stock)))
+    return done(song, stock, { lfKey: key })
   if (copy) {
     if (stock.whole.has(key) && copy.size >= sizeOfKey(key)) stock.files.push(key)
     noteCached(key, { status: 'full' })

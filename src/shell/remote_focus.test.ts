@@ -41,3 +41,14 @@ test('what stands beside a slider is reached with down, and back with up', () =>
   expect(go('ArrowUp')).toBe('a')
   page.remove()
 })
+
+test('up from the first control of a panel leads to its head, however far aside that is', () => {
+  const page = document.createElement('section')
+  page.style.cssText = 'position: fixed; inset: 0; z-index: 9999'
+  page.innerHTML = `<header class="head" style="text-align: right"><button>close</button></header><button>first</button>`
+  document.body.append(page)
+  page.querySelector<HTMLElement>(':scope > button')?.focus()
+  moveFocus('ArrowUp')
+  expect(document.activeElement?.textContent).toBe('close')
+  page.remove()
+})

@@ -123,6 +123,9 @@ export function moveFocus(key: string, held = false) {
   // Above a list its open tab is meant, not what happens to lie nearest.
   const tab = up && now.closest('section')?.querySelector<HTMLElement>('[role=tab][aria-selected=true]')
   if (tab) next = tab
+  // A panel's own buttons may stand far aside of what is in it.
+  if (key === 'ArrowUp' && !next && !now.closest('.head'))
+    next = now.closest('section')?.querySelector<HTMLElement>('.head button') ?? undefined
   if (held && next && scrollerOf(now) !== scrollerOf(next)) return false
   next?.focus()
   return !!next

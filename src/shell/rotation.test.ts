@@ -71,7 +71,7 @@ test('on the turned page a slider follows the finger', async () => {
   expect([values, heard.mock.calls.length]).toEqual([['-12', '-6', '12', '12'], 3])
 })
 
-test('the choice comes back at the next start', async () => {
+test('the choice comes back at the next start, and can be taken back where the body is not turned', async () => {
   system(() => Promise.reject())
   startRotation()
   document.getElementById('rotBtn')?.click()
@@ -79,4 +79,7 @@ test('the choice comes back at the next start', async () => {
   document.documentElement.classList.remove('rot90')
   startRotation()
   await expect.poll(_isRot90).toBe(true)
+  document.documentElement.classList.remove('rot90') // the phone was laid on its side
+  document.getElementById('rotBtn')?.click()
+  expect(localStorage.getItem('zv_rot90')).toBe('0')
 })

@@ -2,7 +2,7 @@ import { event } from '../core/events'
 import { happenedIn } from '../core/layers'
 import { resize } from '../core/layout/layout'
 import { _isRot90, _rotRect, _rotXY, isLandscape } from '../core/page'
-import { _isIOS, inPhoneApp } from '../core/platform/platform'
+import { _isAndroid, _isIOS, inPhoneApp } from '../core/platform/platform'
 import { setStatus } from '../core/status/status'
 import { storedFlag, storeFlag } from '../core/store'
 import { clamp } from '../core/text'
@@ -83,7 +83,8 @@ export async function _rotApply(on: boolean) {
   // Switched off while the system was asked.
   if (!wanted) return granted && unlock()
   _rotReal = granted
-  turnBody(!granted)
+  // A phone that lies by itself already shows what is wanted.
+  turnBody(!granted && !((_isAndroid || _isIOS) && screenLies()))
   if (granted) setTimeout(resize, TURN_MS) // after the system's own animation
 }
 

@@ -90,6 +90,12 @@ test('what the shell says is shown; a newer app is offered, a failed update fetc
   expect(said()).toBe('热更新失败：断了，改为下载安装包')
 })
 
+test('in every app shell the bar has the shell fetch the new files', async () => {
+  const asked = shell()
+  await _updateGo()
+  expect(asked).toEqual(['files'])
+})
+
 test('an update that cannot be fetched leaves the player as it was', async () => {
   startUpdate()
   await caches.open('zv-test')

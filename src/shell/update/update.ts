@@ -90,7 +90,7 @@ async function _checkUpdate() {
 }
 
 export async function _updateGo(latest = '') {
-  if (inPhoneApp) {
+  if (inPhoneApp || (_hotCap() && isPackaged(navigator, location.protocol))) {
     try {
       if (!_hotCap()) return installPackage()
       setStatus('正在更新…')

@@ -18,6 +18,7 @@ import {
 } from './packs'
 import { _skPreAll, _skPreApply, savePreset } from './presets'
 import { _SKIN_DEFAULT, _skinCfg, _skinSave, skinReplaced } from './skin_config'
+import { _specFormApply } from './spectrum_forms'
 import { _specModAll, _specModCurrentPack, addSpecMod, chooseSpecMod } from './spectrum_mods'
 
 const pack = (id: string, more: Partial<SkinPack> = {}): SkinPack => ({ id, name: id, config: {}, ...more })
@@ -86,6 +87,16 @@ test('a style of the wave outlives another skin, unless that has forms of its ow
   expect(_specCfg.shape).toBe('ring')
   _skinSwitchCur('own')
   expect(_specCfg.shape).toBe('mirror')
+})
+
+test('an improved skin shows its improved scene at once', () => {
+  const version = (hue: number) => [{ v: 'star', label: '星', viz: { layers: [{ hue }] } }]
+  addSkinPack(pack('first', { specForms: version(1) }))
+  _specFormApply('star')
+  addSkinPack(pack('second', { specForms: version(2) }))
+  expect(_specCfg).toMatchObject({ shape: 'custom', vizId: 'star', viz: { layers: [{ hue: 2 }] } })
+  _skinSwitchCur('first')
+  expect(_specCfg.viz).toEqual({ layers: [{ hue: 1 }] })
 })
 
 test('a scene too large for the storage costs neither the other skins nor the other settings', () => {

@@ -17,7 +17,7 @@ import {
   type SkinConfig,
   skinReplaced,
 } from './skin_config'
-import { _specFormsCurrent, _specModCurrentForm, type SpectrumForm } from './spectrum_forms'
+import { _specFormApply, _specFormsCurrent, _specModCurrentForm, type SpectrumForm } from './spectrum_forms'
 
 const PACKS = 'zv_skins'
 const CURRENT = 'zv_skin_cur'
@@ -146,12 +146,19 @@ export function tuneSkin(change: Partial<SkinConfig>) {
   storeSoon()
 }
 
+/** A skin that an AI has improved brings its scenes under the names they had: the one that is shown follows. */
+function takeSceneAnew() {
+  const { shape, vizId } = _specCfg
+  if (shape === 'custom' && vizId && _specModCurrentForm().viz) _specFormApply(vizId)
+}
+
 /** Wears the pack with this id. Choosing the built-in one again brings back its values. */
 export function _skinSwitchCur(id: string) {
   _skinSyncPack()
   const pack = id === 'default' ? _skinBuiltin() : _skinsAll().find((one) => one.id === id)
   if (!pack) return
   wear(id, pack.config)
+  takeSceneAnew()
   const shape = _specModCurrentForm().v
   if (_specCfg.shape !== 'mirror' && !_specFormsCurrent().some((form) => form?.v === shape))
     setSpec({ shape: 'mirror', vizId: '', viz: null })
@@ -165,6 +172,7 @@ export function addSkinPack(pack: SkinPack) {
   _skinSyncPack()
   const fits = _skinsStore([..._skinsAll(), pack].slice(-MOST))
   const saved = wear(pack.id, pack.config)
+  takeSceneAnew()
   skinReplaced()
   return fits && saved
 }

@@ -3,7 +3,7 @@ import { clamp } from '../core/text'
 import { _skinCfg } from '../skins/skin_config'
 import { drawBackdrop } from './backdrop'
 import { ctx, drawOn, guarded, H, plain, t, W } from './frame'
-import { milkActive, milkCanvas, milkRender } from './milk/visual'
+import { milkActive, milkCanvas } from './milk/visual'
 import { drawShape } from './shapes/shapes'
 import { drawBgStars, drawWarpSky } from './stars'
 
@@ -51,33 +51,15 @@ function drawStars() {
   plain()
 }
 
-// The visual keeps no frame that could be copied later: it draws one more, so not too often.
-const SNAP_MS = 40
-let snap: CanvasRenderingContext2D | null = null
-let snapAt = Number.NEGATIVE_INFINITY
-
-function drawMilk() {
-  snap ??= document.createElement('canvas').getContext('2d')
-  const visual = milkCanvas()
-  if (!snap || !visual) return
-  if (performance.now() - snapAt > SNAP_MS) {
-    snapAt = performance.now()
-    guarded(() => takeSnap(snap as CanvasRenderingContext2D, visual))
-  }
-  ctx.clearRect(0, 0, W, H)
-  ctx.drawImage(snap.canvas, 0, 0, W, H)
-}
 /** The middle of the visual, in the strip's shape. */
-function takeSnap(pen: CanvasRenderingContext2D, visual: HTMLCanvasElement) {
-  const w = Math.max(1, Math.round(W * band.dpr))
-  const h = Math.max(1, Math.round(H * band.dpr))
-  if (pen.canvas.width !== w || pen.canvas.height !== h) Object.assign(pen.canvas, { width: w, height: h })
-  milkRender()
-  const scale = Math.min(visual.width / w, visual.height / h)
-  const [fromW, fromH] = [w * scale, h * scale]
+function drawMilk() {
+  const visual = milkCanvas()
+  if (!visual) return
+  const scale = Math.min(visual.width / W, visual.height / H)
+  const [fromW, fromH] = [W * scale, H * scale]
+  ctx.clearRect(0, 0, W, H)
   const [x, y] = [(visual.width - fromW) / 2, (visual.height - fromH) / 2]
-  pen.clearRect(0, 0, w, h)
-  pen.drawImage(visual, x, y, fromW, fromH, 0, 0, w, h)
+  ctx.drawImage(visual, x, y, fromW, fromH, 0, 0, W, H)
 }
 
 /** The strip goes up with a sheet that a finger moves away. */

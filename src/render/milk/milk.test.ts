@@ -2,9 +2,10 @@ import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { _plCloseAudioCtx } from '../../audio/context'
 import { measured } from '../../audio/features'
 import { _spectrumOn, setSpectrumOn } from '../../audio/spectrum_mode'
-import { startLayout } from '../../core/layout/layout'
+import { _setSetStrip, startLayout, strip } from '../../core/layout/layout'
 import { pageHidden, pageShown } from '../../core/page_life'
 import { startStatus } from '../../core/status/status'
+import { bandRender } from '../strip'
 import { favs, milkNamesOf, milkPacks, milkPool } from './library'
 import {
   applyPreset,
@@ -151,6 +152,19 @@ test('speed and scale reach the renderer', async () => {
   audioLevels.updateAudioLevels()
   audioLevels.updateAudioLevels()
   expect(audioLevels.val[0]).toBe(2)
+})
+
+test('the strip above a sheet shows the visual, and does not move it on', async () => {
+  await enable()
+  const pen = milkCanvas()?.getContext('2d') as CanvasRenderingContext2D
+  pen.fillStyle = '#f00'
+  pen.fillRect(0, 0, 9999, 9999)
+  _setSetStrip(true, true)
+  const { time } = milkClock()
+  bandRender()
+  expect(milkClock().time).toBe(time)
+  expect([...(strip?.ctx.getImageData(5, 5, 1, 1).data ?? [])]).toEqual([255, 0, 0, 255])
+  _setSetStrip(false, true)
 })
 
 test('a change comes every 48 beats', () => {

@@ -3,13 +3,15 @@ import { _accSetName, _accSetToken } from '../core/server/account'
 import { startApiBase } from '../core/server/api_base'
 import { startStatus } from '../core/status/status'
 import { _onlineBaseReady } from './bases'
-import { _plOnlineList } from './cloud_rows'
+import { _plOnlineList, setOnlineList } from './cloud_rows'
 import { loadNotice } from './load_notice'
 import {
   _libAfterChange,
   _plOnlineAfterLogin,
   _plOnlineAfterLogout,
   _plOnlineFetch,
+  _plOnlinePrimeFromCache,
+  askListsAgain,
   startOnlineList,
 } from './online_list'
 import { _libConnect, _libDisconnect, _libUpsertCode, LIB_ACTIVE, LIB_STORE } from './registry'
@@ -57,6 +59,20 @@ const browse = (id: string) => {
   _libAfterChange()
 }
 const home = (url: string, code: string) => _libUpsertCode(url, code)?.id as string
+
+test('the copy of an earlier visit is shown at once, and renewed when its list is opened', async () => {
+  const before = _plOnlineFetch(true)
+  ;(await next(location.origin)).answer(list('a'))
+  await before
+  askListsAgain()
+  setOnlineList([])
+  expect([_plOnlinePrimeFromCache(), shown()]).toEqual([true, ['a']])
+  const opened = _plOnlineFetch()
+  ;(await next(location.origin)).answer(list('a', 'b'))
+  await opened
+  await _plOnlineFetch()
+  expect([shown(), waiting]).toEqual([['a', 'b'], []])
+})
 
 test('a list is asked for once; the stored copy then serves where the library cannot', async () => {
   startStatus()

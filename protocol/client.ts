@@ -46,6 +46,8 @@ export interface HeartbeatBody {
 export interface HeartbeatReply {
   /** When an operator last asked for a diagnostics snapshot, ms; 0 for never. */
   wantDiag?: number
+  /** An operator looks at the players just now. */
+  watched?: boolean
 }
 
 /** POST /api/client/diag. */

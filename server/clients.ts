@@ -10,6 +10,8 @@ const MOST_ERRORS = 30
 const MOST_CLIENTS = 300
 /** Players report every 10 s. One that is silent for so long is no longer present, ms. */
 const PRESENT = 30_000
+/** The owner's page asks every 2 s. For so long after it, players are told that somebody looks, ms. */
+const WATCHED = 15_000
 /** Then it leaves the list too. */
 const REMEMBERED = 600_000
 
@@ -33,6 +35,7 @@ export type Clients = ReturnType<typeof createClients>
 /** What pages tell of themselves, for the owner. */
 export function createClients(store: Store, owner: Owner) {
   let wantDiag = 0
+  let watched = 0
   const clients = new Map<string, Client>()
   let errors: PanelErrorRow[] = JSON.parse(store.setting(ERRORS) ?? '[]')
 
@@ -95,7 +98,7 @@ export function createClients(store: Store, owner: Owner) {
       const body = await readJson<HeartbeatBody & RunLogReport>(call)
       if (body.prevSession === true) keep(body.cid, 'log', body)
       else heard(body, call)
-      return { ok: true, wantDiag }
+      return { ok: true, wantDiag, watched: Date.now() - watched < WATCHED }
     },
     'POST /api/client/diag': async (call) => {
       const body = await readJson<DiagnosticsUpload>(call)
@@ -123,6 +126,7 @@ export function createClients(store: Store, owner: Owner) {
     routes,
     present: () => [...clients.values()].filter(({ at }) => at > Date.now() - PRESENT).length,
     rows(): PanelClientRow[] {
+      watched = Date.now()
       const told = store.all<{ cid: string }>("select cid from reports where kind = 'diag'")
       const withDiag = new Set(told.map(({ cid }) => cid))
       return [...clients.values()].map(({ at, ...client }) => ({

@@ -77,6 +77,9 @@ export function drawRows<T>({ table, row, none, key, fill }: Rows<T>, items: rea
     return body.replaceChildren(line)
   }
   const old = new Map([...body.children].map((el) => [(el as HTMLElement).dataset.id, el as HTMLElement]))
+  // First of all: a row that moves loses the focus, and the others needn't move once these are gone.
+  const ids = new Set(items.map(key))
+  for (const [id = '', el] of old) if (!ids.has(id)) el.remove()
   let next = body.firstElementChild
   for (const item of items) {
     const id = key(item)
@@ -88,7 +91,12 @@ export function drawRows<T>({ table, row, none, key, fill }: Rows<T>, items: rea
     if (el === next) next = next.nextElementSibling
     else body.insertBefore(el, next)
   }
-  for (const el of old.values()) el.remove()
+  // Whatever is left has no item, as where two of them had the same key.
+  while (next) {
+    const gone = next
+    next = next.nextElementSibling
+    gone.remove()
+  }
 }
 
 /** Asks for a line of text; nothing happens when the user cancels. */

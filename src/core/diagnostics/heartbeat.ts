@@ -24,6 +24,8 @@ const PER_BEAT = 20
 let errors: ClientErrorEntry[] = []
 /** The operators' request that was answered last. */
 let answered = 0
+/** An operator looks at the players just now: beats come twice as often. */
+let isWatched = false
 
 export function _panelReportError(msg: unknown, src: unknown) {
   const entry = { at: Date.now(), msg: String(msg).slice(0, 400), src: String(src).slice(0, 200) }
@@ -38,7 +40,10 @@ export function startHeartbeat() {
   addEventListener('unhandledrejection', ({ reason }) =>
     _panelReportError(reason?.message || reason || 'unhandledrejection', 'promise'),
   )
-  setInterval(_panelBeat, BEAT_MS)
+  let half = 0
+  setInterval(() => {
+    if (++half % 2 === 0 || isWatched) void _panelBeat()
+  }, BEAT_MS / 2)
   setTimeout(_panelBeat, FIRST_MS)
 }
 
@@ -62,6 +67,7 @@ export async function _panelBeat() {
   }
   try {
     const { ok, value } = await ask(server(), 'POST /api/client/param', { body, ms: PATIENCE_MS })
+    isWatched = value?.watched === true
     if (ok && !value) return // whoever that was, it has read nothing
     // By identity: another beat may have been confirmed meanwhile, and a full queue may have dropped some.
     errors = errors.filter((entry) => !sent.includes(entry))
@@ -69,11 +75,18 @@ export async function _panelBeat() {
     if (request > answered) await _panelSendDiag(request)
   } catch {
     // No network: the same errors go again.
+    isWatched = false
   }
 }
 
 async function _panelSendDiag(request: number) {
   const body = { cid: _zvCid(), ver: VERSION, diag: snapshot() }
-  await ask(server(), 'POST /api/client/diag', { body, ms: PATIENCE_MS })
-  answered = request
+  const before = answered
+  answered = request // the next beat may come before this is through
+  try {
+    await ask(server(), 'POST /api/client/diag', { body, ms: PATIENCE_MS })
+  } catch (error) {
+    answered = before
+    throw error
+  }
 }

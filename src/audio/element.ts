@@ -82,21 +82,27 @@ export function layReady(src: string): HTMLAudioElement | null {
     _plApplyCrossOrigin(src, spare)
     spare.src = src
   }
+  matchPlayer(spare)
   return spare
+}
+
+/** It sounds as the player does. */
+function matchPlayer(el: HTMLAudioElement) {
+  el.volume = playerAudio.volume
+  el.muted = playerAudio.muted
+  el.defaultPlaybackRate = playerAudio.defaultPlaybackRate
+  el.playbackRate = playerAudio.playbackRate
+  el.preservesPitch = playerAudio.preservesPitch
 }
 
 export const liesReady = () => !!spare?.getAttribute('src') && spare.readyState > spare.HAVE_CURRENT_DATA
 
-/** Has the spare element take the player's place, if it has that source ready. Then play it. */
+/** Has the spare element take the player's place, if it has that source ready. Then play it, if it doesn't yet. */
 export function takeOver(src: string): boolean {
   const next = spare
   if (!next || !liesReady() || next.src !== new URL(src, location.href).href) return false
   const old = playerAudio
-  next.volume = old.volume
-  next.muted = old.muted
-  next.defaultPlaybackRate = old.defaultPlaybackRate
-  next.playbackRate = old.playbackRate
-  next.preservesPitch = old.preservesPitch
+  matchPlayer(next)
   old.id = ''
   next.id = 'playerAudio'
   playerAudio = next

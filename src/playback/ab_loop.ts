@@ -81,11 +81,12 @@ function watch() {
   let left = CHECK_MS
   if (heard.plays()) {
     const [a, b] = [abA - begins(), abB - begins()]
-    const turn = heard === player && a >= 0 ? untilTurn(a, b) : null
+    const own = heard === player && a >= 0
+    const turn = own ? untilTurn(a, b) : null
     left = (turn ?? abB - heard.time()) * 1000
     if (left <= 2) {
       abLoops++
-      if (turn === null || !takeTurn(a, b)) heard.seek(abA)
+      if (!own || !takeTurn(a, b)) heard.seek(abA)
       abChanged()
     }
   }

@@ -7,6 +7,7 @@ import { currentMix, xfLength } from '../../playback/crossfade'
 import { _mbXfKicker } from '../../playlist/mini_bar/mix_zone'
 import { panelToggled } from '../../playlist/panel/panel'
 import { _plSelMode } from '../../playlist/selection'
+import { playStateChanged } from '../../songs/events'
 
 // What can be held shows no sign of it. Each of these tells it once on a device.
 
@@ -38,9 +39,12 @@ function panelTips() {
   show('#plGesTip', 'zv_pl_hint', 3800)
 }
 
+/** The bar leaves the picture after a while. */
+const barShows = () => part('#miniBar').checkVisibility({ opacityProperty: true, visibilityProperty: true })
+
 function barTip() {
   const { left, width, top } = _rotRect(part('#miniBar').getBoundingClientRect())
-  if (!xfLength || width <= 40) return
+  if (!xfLength || width <= 40 || !barShows()) return
   const { style } = part('#mbXfTip')
   style.left = `${Math.round(left + width / 2)}px`
   style.top = `${Math.round(top - 10)}px`
@@ -49,18 +53,15 @@ function barTip() {
 
 /** Seconds that the bar shows for a moment. */
 let flash = 0
-let flashing = 0
 function flashLength() {
   const due = stored('zv_mb_hint') === '1' && stored('zv_xf_used') === '1' && stored('zv_mb_dur') !== '1'
-  if (!xfLength || !due || currentMix()) return
+  if (!xfLength || !due || currentMix() || !barShows() || !part('#mbXfTip').hidden) return
   store('zv_mb_dur', '1')
   flash = xfLength
   _mbXfKicker('idle')
-  flashing = window.setTimeout(endFlash, FLASH_MS)
+  setTimeout(endFlash, FLASH_MS)
 }
 function endFlash() {
-  clearTimeout(flashing)
-  if (!flash) return
   flash = 0
   if (!currentMix()) _mbXfKicker('idle')
 }
@@ -75,15 +76,12 @@ export function startMixTips() {
   })
   let bar = 0
   let length = 0
-  document.addEventListener('zv:mb', (e) => {
+  // The bar is there from the start. What it can do with a song matters once there is one.
+  playStateChanged.on((plays) => {
     clearTimeout(bar)
     clearTimeout(length)
-    if ((e as CustomEvent<{ open: boolean }>).detail.open) {
-      bar = window.setTimeout(barTip, 900)
-      length = window.setTimeout(flashLength, 1500)
-    } else {
-      part('#mbXfTip').hidden = true
-      endFlash()
-    }
+    if (!plays) return
+    bar = window.setTimeout(barTip, 900)
+    length = window.setTimeout(flashLength, 1500)
   })
 }

@@ -19,7 +19,7 @@ import {
 import { _skPreAll, _skPreApply, savePreset } from './presets'
 import { _SKIN_DEFAULT, _skinCfg, _skinSave, skinReplaced } from './skin_config'
 import { _specFormApply } from './spectrum_forms'
-import { _specModAll, _specModCurrentPack, addSpecMod, chooseSpecMod } from './spectrum_mods'
+import { _specModAll, _specModBuiltin, _specModCurrentPack, addSpecMod, chooseSpecMod } from './spectrum_mods'
 
 const pack = (id: string, more: Partial<SkinPack> = {}): SkinPack => ({ id, name: id, config: {}, ...more })
 
@@ -141,6 +141,15 @@ test('a spectrum mod brings its look, never its calibration', () => {
   expect([_specCfg.glow, _specCfg.avOffMs, _specModCurrentPack().name]).toEqual([2.5, 10, '浪'])
   localStorage.setItem('zv_specmods', 'null')
   expect(_specModCurrentPack().id).toBe('builtin')
+})
+
+test("the built-in mod takes another one's scene away, not the style that the user chose", () => {
+  setSpec({ shape: 'custom', vizId: '', viz: { layers: [{}] } })
+  chooseSpecMod(_specModBuiltin())
+  expect(_specCfg).toMatchObject({ shape: 'mirror', viz: null })
+  setSpec({ shape: 'tunnel' })
+  chooseSpecMod(_specModBuiltin())
+  expect(_specCfg.shape).toBe('tunnel')
 })
 
 async function photo(w: number, h: number, colour: string) {

@@ -2,7 +2,7 @@ import { keep } from '../core/db/kept'
 import { event } from '../core/events'
 import { onStoredElsewhere, store, stored, storedJson } from '../core/store'
 import { isRecord } from '../core/text'
-import { _SPEC_DEFAULT, type SpectrumConfig, setSpec } from '../spectrum/config'
+import { _SPEC_DEFAULT, _specCfg, type SpectrumConfig, setSpec } from '../spectrum/config'
 import {
   _SPEC_MOD_FORMS_BUILTIN,
   _SPEC_MOD_META_BUILTIN,
@@ -72,7 +72,9 @@ export function chooseSpecMod(pack: SpectrumModPack) {
   const look = Object.entries(pack.config ?? {}).filter(
     ([key]) => Object.hasOwn(_SPEC_DEFAULT, key) && !_SPEC_SYS_KEYS.includes(key),
   )
-  setSpec(Object.fromEntries(look))
+  // The built-in one names no shape, so that the user's style stays; but the scene of another mod leaves with it.
+  const leaves = pack.builtin && _specCfg.shape === 'custom' && !_specCfg.vizId
+  setSpec({ ...Object.fromEntries(look), ...(leaves && { shape: 'mirror', viz: null }) })
   specModChanged()
 }
 

@@ -141,8 +141,9 @@ export function lvPersist({ seg, key }: Block) {
   clearTimeout(saveTimer)
   const { key: other = key } = unsaved ?? {}
   unsaved = null
-  for (const song of new Set([key, other])) _plLocksSave(song)
+  // First: saving also keeps what is on screen.
   if (isOnScreen(seg)) setLyrics({ lines: seg.lines.map(({ time, text }) => ({ time, text })) })
+  for (const song of new Set([key, other])) _plLocksSave(song)
   _plSuppressSync(true)
 }
 

@@ -6,7 +6,8 @@ import { startLayout } from '../../core/layout/layout'
 import { part } from '../../core/markup'
 import { startStatus } from '../../core/status/status'
 import { clearLyrics } from '../../lyrics/apply'
-import { _plLocks, type LockRecord } from '../../lyrics/locks'
+import { setLockActive } from '../../lyrics/clock'
+import { _plCurLrcs, _plLocks, type LockRecord } from '../../lyrics/locks'
 import { setLyrics } from '../../lyrics/lyric_state'
 import { setItems } from '../../songs/list'
 import { startSettings } from '../settings/settings'
@@ -127,6 +128,20 @@ test('what was typed is saved for its own song, also when the next one has begun
   )
   await expect.poll(() => locks.get('song|1')?.updatedAt).toBeGreaterThan(1)
   expect([seg.lines[0]?.text, locks.get('next|1')?.updatedAt]).toEqual(['corrected', 1])
+})
+
+test('a corrected word is in the lyric that other devices show outside of the lock', async () => {
+  const seg = segment(0, 40)
+  locks.set('song|1', { segments: [seg] })
+  setLyrics({ lines: seg.lines.map((one) => ({ ...one })) })
+  setLockActive(seg)
+  lvOpen('picture')
+  await drawn()
+  drag(part('.lv-line'), 0)
+  const input = part<HTMLInputElement>('.lv-line-inp')
+  input.value = 'corrected'
+  input.dispatchEvent(new Event('input'))
+  await expect.poll(() => _plCurLrcs.get('song|1')?.lrc).toContain('corrected')
 })
 
 test('the editor locks the lyric on screen, and says when there is none', async () => {

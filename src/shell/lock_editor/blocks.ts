@@ -7,7 +7,7 @@ import { _plEndManual, _plSuppressSync } from '../../lyrics/lock_monitor'
 import { _plLocks, _plLocksSave } from '../../lyrics/locks'
 import { type LockSegment, type LyricLine, setLyrics } from '../../lyrics/lyric_state'
 import { currentKey } from '../../songs/list'
-import { setFollow, trackHeight, view } from './axis'
+import { lvSetSpan, playhead, scrollTo, setFollow, trackHeight, view } from './axis'
 
 // One block for each locked lyric, from its first to its last second. Those of the selected one can be written in.
 
@@ -57,6 +57,7 @@ function makeBlock(seg: LockSegment): Block {
   }
   lvFillLines(block)
   blocks.set(seg, block)
+  if (seg === view.sel) zoomToWrite(block)
   return block
 }
 
@@ -131,6 +132,7 @@ export function lvSetSel(seg: LockSegment | null) {
   for (const one of [before, seg]) {
     const block = one && blocks.get(one)
     if (block) lvFillLines(block)
+    if (block && one === seg) zoomToWrite(block)
   }
 }
 
@@ -190,6 +192,22 @@ export function layBlocks() {
   return list.length
 }
 
+/** Pixels that each row has, on the average. */
+function rowRoom({ rows }: Block) {
+  const [first = 0, last = 0] = [rows[0]?.line.time, rows.at(-1)?.line.time]
+  const sec = last > first ? (last - first) / (rows.length - 1) : Number.POSITIVE_INFINITY
+  return (sec * trackHeight()) / view.span
+}
+
+/** Lines that are to be written in must not lie upon each other. */
+function zoomToWrite(block: Block) {
+  const room = rowRoom(block)
+  if (room >= 14) return
+  lvSetSpan((view.span * room) / ROW_PX.dense)
+  const now = playhead()
+  if (now >= block.seg.start && now <= block.seg.end) scrollTo(now - view.span / 3)
+}
+
 export function layBlock(block: Block) {
   const { seg, el, rows } = block
   const scale = trackHeight() / view.span
@@ -202,9 +220,7 @@ export function layBlock(block: Block) {
   setText(part('.lv-times', el), `${leFmt(seg.start)} → ${leFmt(seg.end)}`)
 
   // How close the lines come decides how much of them is shown.
-  const [first = 0, last = 0] = [rows[0]?.line.time, rows.at(-1)?.line.time]
-  const times = new Set(rows.map(({ line }) => line.time)).size
-  const gap = times > 1 ? ((last - first) / (times - 1)) * scale : Number.POSITIVE_INFINITY
+  const gap = rowRoom(block)
   // A new line must not hide the one that is being written.
   const least = seg === view.sel ? 9 : 15
   const look = gap < least ? 'far' : gap < 34 ? 'dense' : 'near'

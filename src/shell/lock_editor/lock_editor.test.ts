@@ -11,7 +11,7 @@ import { _plCurLrcs, _plLocks, type LockRecord } from '../../lyrics/locks'
 import { setLyrics } from '../../lyrics/lyric_state'
 import { setItems } from '../../songs/list'
 import { startSettings } from '../settings/settings'
-import { _lvSpanToU, _lvUToSpan } from './axis'
+import { _lvSpanToU, _lvUToSpan, view } from './axis'
 import { movedBy } from './gestures'
 import { lvOpen, startLockEditor } from './lock_editor'
 
@@ -93,7 +93,7 @@ test('a text moves with its translation; Enter writes the next line', async () =
   await drawn()
   drag(part('.lv-line'), 0)
   await drawn()
-  const pxPerSec = part('#lvTrack').clientHeight / 60
+  const pxPerSec = part('#lvTrack').clientHeight / view.span
   const inputs = () => [...document.querySelectorAll<HTMLInputElement>('.lv-line-inp')]
   drag(part('.lv-line-t', inputs()[1]?.parentElement as Element), pxPerSec)
   expect(seg.lines.map(({ time }) => Math.round(time * 10) / 10)).toEqual([8, 11, 11, 12])

@@ -1,6 +1,6 @@
 import { _tnSet, setText } from '../../core/controls'
 import { _imeBind, _imeBusyNow } from '../../core/ime'
-import { addLayer, askLayer, layerOpened } from '../../core/layers'
+import { addLayer, askLayer, layerOpened, openLayers } from '../../core/layers'
 import { copyOf, part } from '../../core/markup'
 import { _isRot90, _rotXY } from '../../core/page'
 import { setStatus } from '../../core/status/status'
@@ -65,8 +65,8 @@ export function openPanel() {
   renderList()
   centerCurrent()
   panel().focus({ preventScroll: true })
-  // The picture is what the user wants to see now.
-  askLayer('settingsPanel', 'giveWay')
+  // The picture is what the user wants to see now: what a tap on it closes goes.
+  for (const id of openLayers().reverse()) askLayer(id, 'outside')
   layerOpened('milkPanel')
 }
 

@@ -126,6 +126,7 @@ const json = JSON.stringify(doc)
 test.each([
   `QZ-DJ-Mod: ${json}`,
   `\`\`\`json\n qz-dj-mod:${json}\n\`\`\``,
+  `\`\`\`qz-dj-mod:${json}\`\`\``,
   `\uFEFF${json}\n`,
   btoa(String.fromCharCode(...new TextEncoder().encode(json))),
 ])('an answer is read: %s', (text) => expect(_parseModText(text)).toEqual(doc))

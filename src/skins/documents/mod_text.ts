@@ -53,7 +53,8 @@ export function _exportSkinDoc(kind: GuideKind) {
 /** Reads an AI's answer, also inside a code fence or as base64. Throws what is wrong with it, for the user. */
 export function _parseModText(raw: unknown): unknown {
   let text = String(raw ?? '').trim()
-  if (text.startsWith(FENCE)) text = text.slice(FENCE.length).replace(/^[a-z]*\s*/i, '')
+  // On the fence's own line may stand a language, or already the answer.
+  if (text.startsWith(FENCE)) text = text.slice(FENCE.length).replace(/^(?!qz-dj-mod:)[a-z]*\s*/i, '')
   if (text.endsWith(FENCE)) text = text.slice(0, -FENCE.length).trimEnd()
   if (text.slice(0, PREFIX.length).toLowerCase() === PREFIX) text = text.slice(PREFIX.length).trimStart()
   try {

@@ -28,7 +28,7 @@ function makeBranch({ g, c }: SkinGroup) {
   const head = copyOf('skinParts', '.tn1')
   const rows = copyOf('skinParts', '.tn2')
   part('span', head).textContent = g
-  rows.append(...c.map((control) => MAKERS[String(control[2])]?.(control) ?? ''))
+  rows.append(...c.map((control) => MAKERS.get(String(control[2]))?.(control) ?? ''))
   summaries.push(() => {
     const texts = c.map(summary).filter(Boolean)
     setText(head.querySelector('.val'), texts.slice(0, 3).join(' · ') + (texts.length > 3 ? ' …' : ''))
@@ -58,15 +58,16 @@ function set(key: string, value: unknown) {
   if (key === 'bgOp' || key === 'bgImg') _skinApply()
 }
 
-const MAKERS: Record<string, (control: SkinControl) => HTMLElement> = {
-  bool: makeSwitch,
-  toggle: makeSwitch,
-  range: makeRange,
-  text: makeText,
-  url: makeText,
-  photo: makePhoto,
-  color: makeColor,
-}
+/** By the type that a skin's document names: a map, since that may be any word. */
+const MAKERS = new Map<string, (control: SkinControl) => HTMLElement>([
+  ['bool', makeSwitch],
+  ['toggle', makeSwitch],
+  ['range', makeRange],
+  ['text', makeText],
+  ['url', makeText],
+  ['photo', makePhoto],
+  ['color', makeColor],
+])
 
 function makeSwitch([key, label]: SkinControl) {
   const row = copyOf('skinParts', '.sk-bool')

@@ -53,6 +53,7 @@ test("a stranger's controls are text, and what cannot be read is passed over", (
   const name = '<b id="bold">x</b>'
   const c = [
     ['stars', name, 'select', null],
+    ['bgOp', name, '__proto__'],
     ['meteor', name, 'bool'],
   ] as const
   addSkinPack({ id: 's1', name, config: {}, meta: [{ g: name, c }] })
@@ -61,6 +62,7 @@ test("a stranger's controls are text, and what cannot be read is passed over", (
   part('#skSelBtn').click()
   expect(document.querySelector('#bold')).toBeNull()
   expect(part('#skCurName').textContent).toBe(name)
+  expect(part('#skTreeDyn .tn1 span').textContent).toBe(name)
   const swatches = boxOf(`${name}（当前 Mod）`).querySelectorAll<HTMLElement>('.sc-pal button')
   swatches[1]?.click()
   expect(_specCfg.palette).toBe('odd')

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { tone } from '../../test/tone'
 import { playerAudio, startElement } from '../audio/element'
 import { idbDel, idbGet, idbKeys, openDatabase } from '../core/db/db'
@@ -89,20 +89,21 @@ test('a download that breaks off goes on where it was, and comes out byte for by
   await ended()
   expect(line.asked).toEqual([null, `bytes=${_PL_SEG}-`, `bytes=${_PL_SEG}-`])
   expect(await isWhole()).toBe(true)
-  expect(await idbKeys('files')).toEqual([])
+  await expect.poll(() => idbKeys('files')).toEqual([])
   expect(_plItems.map(({ name, partial }) => [name, partial])).toEqual([['song', undefined]])
   expect(_dlCacheMap.get(KEY)).toEqual({ status: 'full' })
   expect(await idbGet('meta', 'library')).toMatchObject([{ key: KEY, oid: 'song.wav', lib: 'home' }])
 })
 
 test('with a folder for downloads the song becomes a file there', async () => {
+  onTestFinished(forgetFolder)
   const root = await navigator.storage.getDirectory()
   await chooseFolder(await root.getDirectoryHandle('music', { create: true }))
   await _plCloudCache(row, URL_, true)
   expect(_plItems[0]).toMatchObject({ dirFile: 'song.wav', oid: 'song.wav', size: song.size })
   const file = await folderFile('song.wav')
-  expect([(file as File).size, await opfFile(KEY), await idbKeys('files')]).toEqual([song.size, null, []])
-  await forgetFolder()
+  expect([(file as File).size, await opfFile(KEY)]).toEqual([song.size, null])
+  await expect.poll(() => idbKeys('files')).toEqual([])
 })
 
 test('nothing is put behind the stored bytes that does not belong there', async () => {

@@ -57,7 +57,7 @@ test('a tap on a line makes it the one that is heard now', async () => {
   await userEvent.click(page.getByText('<b>13'))
   expect(currentSongSec()).toBeCloseTo(65.24)
   expect(lyrics.userOffsetSec).toBeCloseTo(-3.76)
-  expect(document.getElementById('status')?.textContent).toBe('📍 跳到 01:05.2（偏移 -3.8s）')
+  expect(document.getElementById('status')?.textContent).toBe('📍 歌词已对齐到 01:05.2（偏移 -3.8s）')
 })
 
 test('keys lead through the lines; page and button follow however the panel closes', async () => {

@@ -72,7 +72,7 @@ function _laFollowTick() {
 /** The line that the user hears now: the lyric moves so that it is the one. */
 function align(time: number) {
   shiftLyrics(lyrics.userOffsetSec + time - currentSongSec())
-  setStatus(`📍 跳到 ${fmtTime(time)}（偏移 ${lyrics.userOffsetSec.toFixed(1)}s）`)
+  setStatus(`📍 歌词已对齐到 ${fmtTime(time)}（偏移 ${lyrics.userOffsetSec.toFixed(1)}s）`)
 }
 
 function onKey(e: KeyboardEvent) {

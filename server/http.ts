@@ -33,8 +33,11 @@ export class Refusal extends Error {
 
 export const needsLogin = () => new Refusal(401, '请先登录账号', { needLogin: true })
 
-export function sendJson(res: ServerResponse, status: number, value: unknown) {
-  const body = Buffer.from(JSON.stringify(value))
+export const sendJson = (res: ServerResponse, status: number, value: unknown) =>
+  sendJsonText(res, status, Buffer.from(JSON.stringify(value)))
+
+/** For texts that are ready: large ones are made and packed once. */
+export function sendJsonText(res: ServerResponse, status: number, body: Buffer) {
   res
     .writeHead(status, {
       'content-type': 'application/json; charset=utf-8',

@@ -5,7 +5,7 @@ import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
 import { FOR_PLAYER } from '../protocol/covers'
 import type { OnlineItem, SpectrumMeta, UploadReply } from '../protocol/library'
-import { type Call, Refusal, type Routes, readJson, SILENCE, sendJson, textOf } from './http'
+import { type Call, Refusal, type Routes, readJson, SILENCE, sendJson, sendJsonText, textOf } from './http'
 import { queue } from './limits'
 import type { Owner } from './owner'
 import { sendFile } from './send'
@@ -68,13 +68,7 @@ export function libraryRoutes({ songs, spectra, store, owner, access, visitors }
     const isPacked = /\bgzip\b/.test(String(req.headers['accept-encoding'] ?? ''))
     if (isPacked) res.setHeader('content-encoding', 'gzip')
     const body = isPacked ? list.packed : list.plain
-    res
-      .writeHead(200, {
-        'content-type': 'application/json; charset=utf-8',
-        'content-length': body.length,
-        'cache-control': 'no-store',
-      })
-      .end(body)
+    sendJsonText(res, 200, body)
   }
 
   async function sendSong(call: Call) {

@@ -3,7 +3,7 @@ import { gzip } from 'node:zlib'
 import type { Acl, LibLyricSave, LibPanelData, LibSongRow } from '../protocol/panel'
 import type { ReadingRule } from './access'
 import { clientAddress, isOfHouse } from './address'
-import { type Call, Refusal, type Routes, readJson, textOf } from './http'
+import { type Call, Refusal, type Routes, readJson, sendJsonText, textOf } from './http'
 import { LIBRARY, type Locks } from './locks'
 import type { Owner } from './owner'
 import type { Song, Songs } from './songs'
@@ -107,13 +107,7 @@ export function libraryPanelRoutes({
       !isOfHouse(clientAddress(req)) && /\bgzip\b/.test(String(req.headers['accept-encoding'] ?? ''))
     const body = isPacked ? await promisify(gzip)(plain, { level: 1 }) : plain
     if (isPacked) res.setHeader('content-encoding', 'gzip')
-    res
-      .writeHead(200, {
-        'content-type': 'application/json; charset=utf-8',
-        'content-length': body.length,
-        'cache-control': 'no-store',
-      })
-      .end(body)
+    sendJsonText(res, 200, body)
   }
 
   const routes: Routes = {

@@ -1,9 +1,3 @@
-const MARKS: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
-
-/** For the few places that build markup; everywhere else `textContent` does it. */
-export const escapeHtml = (value: unknown) =>
-  String(value).replace(/[&<>"']/g, (mark) => MARKS[mark] as string)
-
 export const clamp = (value: number, low: number, high: number) => Math.max(low, Math.min(high, value))
 export const lerp = (a: number, b: number, share: number) => a + (b - a) * share
 

@@ -35,9 +35,6 @@ function inLibrary(keys: Iterable<string>): string[] {
 /** Songs of libraries with a copy here that may go. */
 export const _plCacheKeys = () => inLibrary(new Set([..._dlCacheMap.keys(), ..._opfList.keys()]))
 
-export const _plIsCloudCached = (key: string) =>
-  (_dlCacheMap.has(key) || _opfList.has(key)) && inLibrary([key]).length > 0
-
 /** Bytes of the song's copy here, 0 without one. */
 export function _plCacheSize(key: string): number {
   const state = _dlCacheMap.get(key)

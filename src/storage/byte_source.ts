@@ -1,7 +1,6 @@
 import { idbGet } from '../core/db/db'
 import { _plKey } from '../songs/key'
 import type { PlaylistItem } from '../songs/list'
-import { _plBigLocalRaw } from './big_files'
 import { _dlSegKey, _LF_SEG, _lfSegKey, _PL_SEG, sliceChunks } from './chunks'
 import { storedFile } from './song_file'
 
@@ -44,17 +43,6 @@ export async function fetchRange(url: string, a: number, b: number) {
   // A server without ranges sends the whole song: not for a few bytes of it.
   leave.abort()
   return null
-}
-
-/** The song's length in seconds as its container tells it, 0 when that cannot be read cheaply. */
-export async function _audioMetaDur(item: PlaylistItem): Promise<number> {
-  if (_plBigLocalRaw(item)) return 0
-  const own = item.url || !item.file ? '' : URL.createObjectURL(item.file)
-  const source = item.url || own
-  if (!source) return 0
-  const length = await lengthAt(source, item.file ? 6000 : 20_000)
-  if (own) URL.revokeObjectURL(own)
-  return length
 }
 
 /** The length in seconds that the browser finds at an address without playing it; 0 when it finds none in time. */

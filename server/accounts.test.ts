@@ -47,6 +47,18 @@ test('passwords cannot be guessed, not even many at once', async () => {
   expect(replies.filter(({ status }) => status === 429)).toHaveLength(2)
 })
 
+test('wrong passwords from elsewhere lock nobody out where the account is in use', async () => {
+  const server = await startServer()
+  await register(server)
+  const logIn = async (address: string, password = 'wrong 1') => {
+    const headers = { 'x-forwarded-for': address }
+    return (await server.ask('/api/account/login', { ...account, password }, { headers })).status
+  }
+  for (let i = 0; i < 10; i++) await logIn('203.0.113.9')
+  expect(await logIn('203.0.113.10', account.password)).toBe(429)
+  expect((await server.ask('/api/account/login', account)).status).toBe(200)
+})
+
 const state = (part: Partial<CloudState>): CloudState => ({
   liked: Object.keys(part.lt ?? {}),
   recent: [],

@@ -12,7 +12,11 @@ const DAY = 86_400_000
 /** A login that isn't used for so long ends. */
 const TOKEN_LIFE = 60 * DAY
 /** How long an address may upload for an account that was in use there. */
-const PLACE_LIFE = DAY
+const UPLOAD_LIFE = DAY
+/** And how long it has wrong passwords counted for itself. */
+const PLACE_LIFE = TOKEN_LIFE
+
+const LONGEST_NAME = 24
 
 export interface User {
   id: number
@@ -32,6 +36,7 @@ export type Accounts = ReturnType<typeof createAccounts>
 export function createAccounts(store: Store, market: Pick<Market, 'used'>) {
   const byAddress = limit(30)
   const byName = limit(10)
+  const byPlace = limit(10)
   const newcomers = limit(30)
 
   /** Notes where an account is in use; not at every request. */
@@ -56,6 +61,15 @@ export function createAccounts(store: Store, market: Pick<Market, 'used'>) {
     })
     return { ok: true, token }
   }
+
+  /** The account logged in at this address, or showed its login there, within that time. */
+  const wasAt = (name: string, address: string, within: number) =>
+    store.get(
+      'select 1 from places join users on id = user where name = ? and address = ? and at > ?',
+      name,
+      address,
+      Date.now() - within,
+    ) !== null
 
   const tokenOf = ({ headers }: IncomingMessage) => /^Bearer (\S+)$/i.exec(headers.authorization ?? '')?.[1]
 
@@ -87,16 +101,20 @@ export function createAccounts(store: Store, market: Pick<Market, 'used'>) {
   }
 
   async function checked(call: Call, name: string, password: string) {
-    const keys = [clientAddress(call.req), name.toLowerCase()] as const
-    byAddress.take(keys[0])
-    byName.take(keys[1])
+    const address = clientAddress(call.req)
+    const account = name.slice(0, LONGEST_NAME + 1).toLowerCase()
+    const counts: [ReturnType<typeof limit>, string][] = [
+      [byAddress, address],
+      // Nobody elsewhere can lock out the people who use the account.
+      wasAt(name, address, PLACE_LIFE) ? [byPlace, `${address} ${account}`] : [byName, account],
+    ]
+    for (const [count, key] of counts) count.take(key)
     const user = store.get<{ id: number; salt: Uint8Array; hash: Uint8Array }>(
       'select id, salt, hash from users where name = ?',
       name,
     )
     if (!user || !timingSafeEqual(await hashOf(password, user.salt), user.hash)) return undefined
-    byAddress.succeeded(keys[0])
-    byName.succeeded(keys[1])
+    for (const [count, key] of counts) count.succeeded(key)
     return user.id
   }
 
@@ -110,7 +128,7 @@ export function createAccounts(store: Store, market: Pick<Market, 'used'>) {
     'POST /api/account/register': async (call) => {
       const body = await readJson<Credentials>(call)
       const name = textOf(body.name).trim().normalize()
-      if (name.length < 3 || name.length > 24 || /\p{C}/u.test(name))
+      if (name.length < 3 || name.length > LONGEST_NAME || /\p{C}/u.test(name))
         throw new Refusal(400, '用户名要 3~24 位')
       const password = newPassword(body.password)
       const taken = () => store.get('select id from users where name = ?', name) !== null
@@ -169,13 +187,7 @@ export function createAccounts(store: Store, market: Pick<Market, 'used'>) {
     names: () =>
       store.all<{ name: string }>('select name from users order by name limit 2000').map(({ name }) => name),
     exists: (name: string) => store.get('select id from users where name = ?', name) !== null,
-    /** The account logged in at this address, or showed its login there, within a day. */
-    wasAt: (name: string, address: string) =>
-      store.get(
-        'select 1 from places join users on id = user where name = ? and address = ? and at > ?',
-        name,
-        address,
-        Date.now() - PLACE_LIFE,
-      ) !== null,
+    /** The account was in use at this address within a day. */
+    wasAt: (name: string, address: string) => wasAt(name, address, UPLOAD_LIFE),
   }
 }

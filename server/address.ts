@@ -74,12 +74,17 @@ const isPrivate = (address: string) => /^(10|192\.168|172\.(1[6-9]|2\d|3[01]))\.
 /** Programs that carry their own copy of the page: it has no server whose name it could give. */
 const SHELL = /ZelvoriDJ|ZelvoriCar|ZelvoriTV/i
 
+/** The request comes from a page that such a program carries: pages from files have no origin to name. */
+export const isShell = ({ headers: { origin, 'user-agent': agent = '' } }: IncomingMessage) =>
+  origin === 'file://' || (originHost(origin) === '' && SHELL.test(agent))
+
 /** The request comes from a page of the house, from an app, or from no page at all. Any website may send requests to
  *  addresses in the house. */
-export function isHousePage({ headers: { origin, host, 'user-agent': agent = '' } }: IncomingMessage) {
-  if (origin === undefined || origin === 'file://') return true
+export function isHousePage(req: IncomingMessage) {
+  const { origin, host } = req.headers
+  if (origin === undefined || isShell(req)) return true
   const from = originHost(origin)
-  if (!from) return SHELL.test(agent)
+  if (!from) return false
   const name = hostName(from)
   return isPlainHost(from) && (isLoopbackName(name) || isPrivate(name) || sameName(from, host ?? ''))
 }

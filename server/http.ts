@@ -51,21 +51,62 @@ export const redirect = (res: ServerResponse, location: string) => void res.writ
 
 /** A client that has gone silent in the middle of its body is cut off after this time, ms. */
 export const SILENCE = 60_000
+/** And one that sends a little now and then after this one. */
+const BODY_TIME = 300_000
+/** All bodies that are under way take no more memory than this. */
+const MOST_HELD = 64 << 20
+/** What each part of a body costs besides its bytes: some clients send them one by one. */
+const PART = 200
+
+interface Body {
+  parts: Buffer[]
+  held: number
+  /** Why its bytes are no longer kept. */
+  refused?: Refusal
+}
+const bodies = new Set<Body>()
+let held = 0
+
+function drop(body: Body, refused?: Refusal) {
+  held -= body.held
+  Object.assign(body, { parts: [], held: 0, refused })
+}
+
+function keep(body: Body, part: Buffer) {
+  body.parts.push(part)
+  body.held += part.length + PART
+  held += part.length + PART
+  // The largest gives way: a login finds room beside any number of them.
+  while (held > MOST_HELD) {
+    const largest = [...bodies].reduce((a, b) => (b.held > a.held ? b : a))
+    drop(largest, new Refusal(503, '服务器正忙，请稍后再试'))
+  }
+}
 
 /** The whole body. One that is too long is read to its end all the same: a browser that is still sending would see a
  *  broken connection in place of the refusal. */
 export async function readBody({ req }: Call, limit: number): Promise<Buffer> {
-  const parts: Buffer[] = []
+  const body: Body = { parts: [], held: 0 }
   let size = 0
-  req.setTimeout(SILENCE, () => req.destroy())
-  for await (const part of req as AsyncIterable<Buffer>) {
-    size += part.length
-    if (size <= limit) parts.push(part)
-    else parts.length = 0
+  const end = () => req.destroy()
+  const timer = setTimeout(end, BODY_TIME)
+  req.setTimeout(SILENCE, end)
+  bodies.add(body)
+  try {
+    for await (const part of req as AsyncIterable<Buffer>) {
+      size += part.length
+      if (body.refused) continue
+      if (size > limit) drop(body, new Refusal(413, '内容太大'))
+      else keep(body, part)
+    }
+    if (body.refused) throw body.refused
+    return Buffer.concat(body.parts)
+  } finally {
+    drop(body)
+    bodies.delete(body)
+    clearTimeout(timer)
+    req.setTimeout(0)
   }
-  req.setTimeout(0)
-  if (size > limit) throw new Refusal(413, '内容太大')
-  return Buffer.concat(parts)
 }
 
 export type Loose<T> = { [K in keyof T]?: unknown }

@@ -52,6 +52,28 @@ test('songs can be sent by who is logged in here, and removed by the owner', asy
   expect(await list(next)).toEqual([])
 })
 
+test('account names cannot be guessed, and no website learns the names of the songs', async () => {
+  const server = await startServer()
+  await server.ask('/api/account/register', account)
+  const status = async (name: string, from: string) => {
+    const headers = { 'x-forwarded-for': from }
+    return (await server.ask(`/api/online/list?acc=${name}`, undefined, { headers })).status
+  }
+  const [listener, thief] = ['203.0.113.8', '203.0.113.9']
+  expect(await status(account.name, thief)).toBe(200)
+  for (let i = 0; i < 40; i++) expect(await status('old name', listener)).toBe(403)
+  for (let i = 0; i < 30; i++) expect(await status(`guess ${i}`, thief)).toBe(403)
+  expect(await status('guess 31', thief)).toBe(429)
+  expect([await status(account.name, thief), await status(account.name, listener)]).toEqual([200, 200])
+
+  const bare = async (headers: Record<string, string>) =>
+    (await server.ask('/api/online/list', undefined, { headers })).status
+  expect(await bare({ origin: 'http://localhost:3000' })).toBe(200)
+  expect(await bare({ origin: 'null', 'user-agent': 'ZelvoriDJ' })).toBe(200)
+  expect(await bare({ origin: 'null' })).toBe(403)
+  expect(await bare({ origin: 'https://evil.example' })).toBe(403)
+})
+
 test('an upload that is cut off leaves nothing behind', async () => {
   const server = await startServer(['--role', 'library'])
   const headers = { 'content-length': 10_000 }

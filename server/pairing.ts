@@ -4,7 +4,7 @@ import type { AuthReply, PairPermit, PairReport, PairReportReply, PairState } fr
 import type { Accounts } from './accounts'
 import { clientAddress, isLocal, isLoopbackName, isOfHouse, lanAddress } from './address'
 import { type Call, Refusal, type Routes, readJson, textOf } from './http'
-import { limit } from './limits'
+import { guesses, limit } from './limits'
 import type { Owner } from './owner'
 import type { Store } from './store'
 
@@ -22,6 +22,8 @@ const isAddress = (url: string) => /^https?:\/\/[^/\s]+/i.test(url) && url.lengt
 /** The account service's side: who has a six-digit code gets the library's present address. */
 export function codeRoutes(store: Store, accounts: Accounts): Routes {
   const misses = limit(20)
+  /** A library asks for all its visitors. */
+  const visitors = guesses(300)
 
   const issue = (user: number, { library, url }: { library: string; url: string }) => {
     for (;;) {
@@ -72,8 +74,9 @@ export function codeRoutes(store: Store, accounts: Accounts): Routes {
 
     /** Libraries have no accounts of their own and ask here whether a name is one. */
     'POST /api/pair/known': async (call) => {
-      accounts.mustUser(call)
-      return { ok: accounts.exists(textOf((await readJson<{ name: string }>(call)).name)) }
+      const { id } = accounts.mustUser(call)
+      const name = textOf((await readJson<{ name: string }>(call)).name).slice(0, 100)
+      return { ok: await visitors(`account ${id}`, name, () => accounts.exists(name)) }
     },
 
     /** And this before they take a song. */
@@ -212,8 +215,11 @@ export function createPairing(store: Store, owner: Owner, official: string, addr
       const kept = known.get(name)
       if (kept && kept.until > Date.now()) return kept.answer
       try {
-        const { status, value } = await ask<{ ok: boolean }>(binding, '/api/pair/known', { name })
+        const { status, value } = await ask<{ ok: boolean; error?: string }>(binding, '/api/pair/known', {
+          name,
+        })
         if (status === 401) throw new Refusal(502, '这个曲库与官方账号的绑定已失效，请联系曲库主人')
+        if (status === 429) throw new Refusal(429, value.error ?? '试得太多了，请稍后再试')
         const answer = value.ok === true
         if (known.size > 10_000) known.clear()
         known.set(name, { answer, until: Date.now() + (answer ? KNOWN : UNKNOWN) })

@@ -1,8 +1,9 @@
 import type { RecogSummary } from '../protocol/panel'
 import type { RecognizeReply, RecognizeRequest, SearchRequest } from '../protocol/recognition'
+import { clientAddress } from './address'
 import { type Loose, Refusal, type Routes, readJson, textOf } from './http'
 import { type Found, runJob } from './jobs'
-import { queue } from './limits'
+import { places, queue } from './limits'
 import type { Lyrics } from './lyrics'
 import type { Song, Songs } from './songs'
 import type { Spectra } from './spectra'
@@ -14,6 +15,8 @@ export type Recognition = ReturnType<typeof createRecognition>
 
 export function createRecognition(songs: Songs, spectra: Spectra, lyrics: Lyrics) {
   const listening = queue()
+  /** Recordings stay in memory from their first byte until they are compared, and nobody has to log in for it. */
+  const atOnce = places(8, 3)
   const summary: RecogSummary = {
     last_at: 0,
     last_type: '',
@@ -88,12 +91,13 @@ export function createRecognition(songs: Songs, spectra: Spectra, lyrics: Lyrics
   }
 
   const routes: Routes = {
-    'POST /api/recognize': async (call) => {
-      const { audio, meta } = await readJson<RecognizeRequest>(call, LIMIT)
-      const bytes = Buffer.from(textOf(audio), 'base64')
-      if (!bytes.length) throw new Refusal(400, '没有收到录音')
-      return recognise(bytes, meta)
-    },
+    'POST /api/recognize': (call) =>
+      atOnce(clientAddress(call.req), async () => {
+        const { audio, meta } = await readJson<RecognizeRequest>(call, LIMIT)
+        const bytes = Buffer.from(textOf(audio), 'base64')
+        if (!bytes.length) throw new Refusal(400, '没有收到录音')
+        return recognise(bytes, meta)
+      }),
     'POST /api/search': async (call) => {
       const query = textOf((await readJson<SearchRequest>(call)).q).trim()
       if (!query || query.length > 200) throw new Refusal(400, '请输入歌名或一句歌词')

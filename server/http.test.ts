@@ -1,0 +1,46 @@
+import { once } from 'node:events'
+import { createServer, type IncomingMessage, request } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { expect, onTestFinished, test } from 'vitest'
+import { startServer } from '../test/instance'
+import { readBody, router } from './http'
+
+/** Sends that many MB, and the last byte when it is told to. */
+function send(url: string, mb: number, headers = {}) {
+  const sending = request(url, { method: 'POST', headers: { 'content-length': (mb << 20) + 1, ...headers } })
+  const reply = once(sending, 'response').then(([reply]) => (reply as IncomingMessage).resume().statusCode)
+  reply.catch(() => {})
+  sending.on('error', () => {})
+  const sent = new Promise((resolve) => sending.write(Buffer.alloc(mb << 20, 32), resolve))
+  onTestFinished(() => void sending.destroy())
+  return { sent, reply, end: () => void sending.end('}') }
+}
+
+test('bodies that are under way share one piece of memory, and the largest gives way', async () => {
+  const server = createServer(
+    router({ 'POST /take': async (call) => ({ size: (await readBody(call, 64 << 20)).length }) }, () => {}),
+  ).listen(0)
+  await once(server, 'listening')
+  onTestFinished(() => void server.close())
+  const url = `http://localhost:${(server.address() as AddressInfo).port}/take`
+  const large = [20, 21, 30].map((mb) => send(url, mb))
+  await Promise.all(large.map(({ sent }) => sent))
+  const small = send(url, 1)
+  for (const { end } of [small, ...large]) end()
+  expect(await small.reply).toBe(200)
+  expect(await Promise.all(large.map(({ reply }) => reply))).toEqual([200, 200, 503])
+})
+
+test('recordings are refused before they come in when there are many', async () => {
+  const { base } = await startServer()
+  const from = (address: number) =>
+    send(`${base}/api/recognize`, 1, { 'x-forwarded-for': `203.0.113.${address}` })
+  const held = [1, 1, 1, 2, 2, 2, 3, 3].map(from)
+  await Promise.all(held.map(({ sent }) => sent))
+  await expect.poll(() => from(4).reply).toBe(429)
+  for (const { end } of held) end()
+  await Promise.all(held.map(({ reply }) => reply))
+  const next = from(1)
+  next.end()
+  expect(await next.reply).toBe(400)
+})

@@ -36,6 +36,8 @@ const browser = await chromium.launch(launchOptions)
 const tools = {
   browser,
   address: /http\S+/.exec(String(await once(server.stdout, 'data')))[0],
+  /** Its script, for servers of a measurement's own. */
+  server: join(out, 'server.mjs'),
   /** The server's folder of songs. */
   music: join(data, 'music'),
 

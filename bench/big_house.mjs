@@ -16,7 +16,8 @@ function fill(music, folders) {
     for (let i = 0; i < SONGS; i++) {
       const song = join(dir, `${i + 1} 歌曲 ${a * SONGS + i}`)
       writeFileSync(`${song}.mp3`, Buffer.alloc(3000 + a + i, 1))
-      if (i % 2) writeFileSync(`${song}.lrc`, `[ti:歌曲 ${a * SONGS + i}]\n${`[00:01.00]词 ${a} ${i}\n`.repeat(40)}`)
+      if (i % 2)
+        writeFileSync(`${song}.lrc`, `[ti:歌曲 ${a * SONGS + i}]\n${`[00:01.00]词 ${a} ${i}\n`.repeat(40)}`)
     }
   }
 }

@@ -134,6 +134,8 @@ export interface LibSongRow {
 /** GET /api/lib/data?have=: `songs` is left out when it is still what the mark in `have` stands for. */
 export interface LibPanelData {
   ok: true
+  /** Comes with a refusal: the folder is there and empty, and only the owner knows whether a drive is away. */
+  isEmpty?: boolean
   songCount: number
   songBytes: number
   specReady: number

@@ -74,6 +74,8 @@ export interface Requests {
   'GET /panel/client-diag': { reply: ClientDiagReply }
   'POST /panel/diag-request': { reply: Done }
   'GET /api/lib/data': { reply: LibPanelData }
+  /** The music folder is really empty. */
+  'POST /api/lib/empty': { body: object; reply: Done }
   'POST /api/lib/acl': { body: Acl; reply: Done }
   'POST /api/lib/rename': { body: { id: string; name: string }; reply: Done }
   'GET /api/lib/lyric': { reply: LibLyricReply }

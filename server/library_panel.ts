@@ -115,6 +115,10 @@ export function libraryPanelRoutes({
       await data(call)
       return undefined
     },
+    'POST /api/lib/empty': async () => {
+      await songs.acceptEmpty()
+      return { ok: true }
+    },
     'POST /api/lib/acl': async (call) => {
       rule.save(await readJson<Acl>(call))
       return { ok: true }

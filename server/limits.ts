@@ -64,12 +64,23 @@ export function places(most: number, ofOne: number) {
   }
 }
 
-/** Does one thing after the other. */
-export function queue() {
-  let last: Promise<unknown> = Promise.resolve()
-  return <T>(work: () => Promise<T>): Promise<T> => {
-    const run = last.then(work)
-    last = run.catch(() => {})
-    return run
+/** Does at most so many things at a time, in the order in which they came. */
+export function few(most: number) {
+  const waiting: (() => void)[] = []
+  let busy = 0
+  return async <T>(work: () => Promise<T>): Promise<T> => {
+    if (busy < most) busy++
+    else await new Promise<void>((go) => waiting.push(go))
+    try {
+      return await work()
+    } finally {
+      // Hands its place on.
+      const next = waiting.shift()
+      if (next) next()
+      else busy--
+    }
   }
 }
+
+/** Does one thing after the other. */
+export const queue = () => few(1)

@@ -69,7 +69,7 @@ function fit({ keys, artist, title }: Sheet, wanted: string, words: string[]) {
 export function createLyrics(songs: Songs) {
   let sheets = new Map<string, Sheet>()
 
-  const read = async (path: string) => decode(await readFile(songs.pathOf({ path })))
+  const read = async (path: string) => decode(await readFile(await songs.pathOf({ path })))
 
   async function eachText(paths: string[], use: (path: string, text: string) => void) {
     for (let i = 0; i < paths.length; i += AT_ONCE)
@@ -84,7 +84,7 @@ export function createLyrics(songs: Songs) {
   }
 
   async function update() {
-    await songs.update()
+    await songs.update(true)
     const fresh = new Map<string, Sheet>()
     const unread = new Map<string, string>()
     for (const { path, mark } of songs.lyrics()) {

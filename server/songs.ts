@@ -1,7 +1,10 @@
 import { randomBytes } from 'node:crypto'
-import { lstat, readdir } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import type { Stats } from 'node:fs'
+import { lstat, readdir, realpath, rename, rm, stat } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import { setTimeout as after } from 'node:timers/promises'
 import { Refusal } from './http'
+import { few } from './limits'
 import type { Store } from './store'
 
 /** Files that count as songs, and what browsers are told about them. */
@@ -38,14 +41,15 @@ export function splitName(file: string) {
 /** Players tell libraries apart by their ids: the same song must have another one in every library. */
 export const newId = (kind: string) => `${randomBytes(8).toString('hex')}.${kind}`
 
-interface Entry {
-  path: string
-  size: number
-  mark: string
-}
+/** Folder below the music for songs that people send, each under its id. */
+export const UPLOADS = 'uploads'
+
+type Entry = Pick<Song, 'path' | 'size' | 'mark'>
+type Row = { id: string; path: string; mark: string; title: string | null; gone: number }
 
 interface Folder {
   changed: number
+  drive: number
   /** It and its files had been left alone for a while when it was read, so its time tells of every later change. */
   settled: boolean
   /** When its files were last looked at, and how long that took, ms. */
@@ -63,23 +67,151 @@ const UNSETTLED = 10_000
 const REST = 10
 /** Files that were written in place don't show in their folder's time: everything is read again after this time, ms. */
 const WHOLE = 600_000
+/** Folders looked at together. The drive has songs to read meanwhile, and the system gives few hands to it all. */
+const AT_ONCE = 2
+/** A request waits this long for the look that it sets off, ms. Then what is known will do. */
+const PATIENCE = 1000
+/** A first guess at how long a look takes, ms a song. */
+const GUESS = 0.1
+/** Players give up after twelve seconds. */
+const LONGEST = 9000
+/** New songs stored together: each time the disk has to confirm them. */
+const BATCH = 200
+/** So many songs tell whether their drive is there. */
+const SAMPLES = 8
+
+const isLyric = ({ path }: Pick<Entry, 'path'>) => /\.lrc$/i.test(path)
+const isUpload = ({ path }: Entry) => path.startsWith(`${UPLOADS}/`)
+const folderOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf('/')))
+const markOf = ({ ino, size, mtimeMs }: Stats) => `${ino}-${size}-${mtimeMs}`
+const titleOf = (path: string) => splitName(basename(path))?.name ?? path
+
+const { compare } = new Intl.Collator('zh-CN', { numeric: true })
+/** Folder by folder, and by name within: files that were sent are called after their ids. */
+const placeOf = ({ path, name }: Song) => path.slice(0, path.lastIndexOf('/') + 1) + name
+const inOrder = (a: Song, b: Song) => compare(placeOf(a), placeOf(b)) || (a.id < b.id ? -1 : +(a.id > b.id))
+
+const away = (more = {}) => new Refusal(503, '曲库文件夹读不到，请检查硬盘是否接好', more)
 
 export type Songs = ReturnType<typeof createSongs>
 
-/** The songs and lyrics below the music folder. There is no watcher: each question first looks at the time of every
- *  folder, which tells what was added, renamed or removed, also on drives of other machines. */
+/** The songs and lyrics below the music folder. What the database knows is there at once, and the look at the folder goes
+ *  on behind. There is no watcher: each question sets off a look at the time of every folder, which tells what was added,
+ *  renamed or removed, also on drives of other machines. */
 export function createSongs(root: string, store: Store) {
-  let folders = new Map<string, Folder>()
-  let songs = new Map<string, Song>()
-  let lyrics: Entry[] = []
+  /** Never changed in place: who goes through it may wait in between. */
+  let songs = load().sort(inOrder)
+  const byId = new Map(songs.map((song) => [song.id, song]))
+  const byPath = new Map(songs.map((song) => [song.path, song]))
   let version = 0
-  let lookedWhole = 0
-  let looking: Promise<void> | undefined
-  /** Where the songs lie. */
-  let drive = 0
+
+  let folders = new Map<string, Folder>()
+  let lyrics: Entry[] = []
+  /** The list is whole, though its files may not have been seen yet. */
+  let isComplete = songs.length > 0
+  /** An empty folder would be one without songs, not that of a drive that is away. */
+  let isTrusted = false
+  /** How long the last look took, ms. */
+  let took = songs.length * GUESS
+  let lookedWhole = Date.now()
+  const visiting = few(AT_ONCE)
+
+  function load() {
+    // As one text: twenty thousand rows take much longer to come out.
+    const row = store.get<{ songs: string }>(`select json_group_array(json_object('id', id, 'name', title,
+        'size', cast(substr(mark, instr(mark, '-') + 1) as integer), 'path', path, 'mark', mark)) as songs
+      from (select * from songs where not gone order by path)`)
+    const found: Song[] = JSON.parse(row?.songs ?? '[]')
+    for (const song of found) song.name ??= titleOf(song.path)
+    return found
+  }
+
+  /** Where a song or lyric lies. A folder that was exchanged for a link is not followed: it may lead anywhere. */
+  async function pathOf({ path }: { path: string }) {
+    const [top, folder] = await Promise.all([realpath(root), realpath(join(root, dirname(path)))]).catch(
+      () => [],
+    )
+    if (!top || folder !== join(top, dirname(path))) throw new Refusal(404, '文件不在了')
+    return join(root, path)
+  }
+
+  async function isThere(path: string) {
+    try {
+      const file = await lstat(await pathOf({ path }))
+      return file.isFile() && file.size > 0
+    } catch {
+      return false
+    }
+  }
+
+  /** Whether the drive is there, as a few of its songs tell. */
+  async function isHere() {
+    const among = songs.filter(stands())
+    for (let i = 0; i < SAMPLES; i++) {
+      const song = among[Math.floor((i * among.length) / SAMPLES)]
+      if (song && (await isThere(song.path))) return true
+    }
+    return false
+  }
+
+  /** Songs that tell whether a drive is there. Those that were sent may lie beneath its mount point, from a time when
+   *  it was away. */
+  const stands = () => (songs.every(isUpload) ? () => true : (file: Entry) => !isUpload(file))
+
+  /** Touches only what is new in the list, and what goes. */
+  function change(come: Song[], gone: Song[] = []) {
+    const next = [...songs]
+    const placeFor = (song: Song) => {
+      let [from, to] = [0, next.length]
+      while (from < to) {
+        const middle = (from + to) >> 1
+        if (inOrder(next[middle] as Song, song) < 0) from = middle + 1
+        else to = middle
+      }
+      return from
+    }
+    for (const old of [...gone, ...come.flatMap(({ id }) => byId.get(id) ?? [])]) {
+      next.splice(placeFor(old), 1)
+      byId.delete(old.id)
+      byPath.delete(old.path)
+    }
+    for (const song of come) {
+      next.splice(placeFor(song), 0, song)
+      byId.set(song.id, song)
+      byPath.set(song.path, song)
+    }
+    songs = next
+    version++
+  }
+
+  /** Gives files that are new or changed their ids: the one that a file had, also under another name, or a new one. */
+  async function record(files: Entry[]) {
+    const taken = new Set(files.map(({ path }) => path))
+    const alike = (mark: string) => store.all<Row>('select * from songs where mark = ?', mark)
+    // A file that is still at its old place too has two names: those are two songs.
+    for (const { path, mark } of files)
+      if (!byPath.has(path))
+        for (const old of alike(mark)) if (!old.gone && (await isThere(old.path))) taken.add(old.path)
+
+    const come: Song[] = []
+    store.atomic(() => {
+      for (const file of files) {
+        const { path, mark } = file
+        const old =
+          store.get<Row>('select * from songs where path = ?', path) ??
+          alike(mark).find((row) => !taken.has(row.path))
+        const id = old?.id ?? newId(splitName(path)?.kind ?? '')
+        // Whoever gives the file another name names the song.
+        const title = old && basename(old.path) === basename(path) ? old.title : null
+        store.run('insert or replace into songs values (?, ?, ?, ?, 0)', id, path, mark, title)
+        come.push({ id, name: title ?? titleOf(path), ...file })
+      }
+    })
+    change(come)
+  }
 
   /** Gives back `kept` when its files are still the same. */
-  async function readFolder(path: string, changed: number, kept?: Folder): Promise<Folder> {
+  async function readFolder(path: string, { mtimeMs: changed, dev: drive }: Stats, kept?: Folder) {
     const now = Date.now()
     // Some clocks are ahead.
     const isNew = (time: number) => time > now - UNSETTLED && time < now + UNSETTLED
@@ -90,19 +222,24 @@ export function createSongs(root: string, store: Store) {
 
     const below = (name: string) => (path ? `${path}/${name}` : name)
     const seen = entries.filter(({ name }) => !name.startsWith('.'))
-    const found = await Promise.all(
-      seen.map(async (entry): Promise<Entry | undefined> => {
-        if (!entry.isFile() || !(splitName(entry.name) || /\.lrc$/i.test(entry.name))) return undefined
-        const stat = await lstat(join(root, below(entry.name))).catch(() => undefined)
-        if (!stat) return undefined
-        if (isNew(stat.mtimeMs)) settled = false
-        const mark = `${stat.ino}-${stat.size}-${stat.mtimeMs}`
-        return stat.size ? { path: below(entry.name), size: stat.size, mark } : undefined
-      }),
-    )
-    const files = found.filter((file) => file !== undefined)
+    const files: Entry[] = []
+    for (const entry of seen) {
+      if (!entry.isFile() || !(splitName(entry.name) || isLyric({ path: entry.name }))) continue
+      const file = await lstat(join(root, below(entry.name))).catch(() => undefined)
+      if (file && isNew(file.mtimeMs)) settled = false
+      if (file?.size) files.push({ path: below(entry.name), size: file.size, mark: markOf(file) })
+    }
     const folders = seen.filter((entry) => entry.isDirectory()).map(({ name }) => below(name))
-    const folder = { changed, settled, read: now, took: Date.now() - now, names, files, folders }
+    const folder: Folder = {
+      changed,
+      drive,
+      settled,
+      read: now,
+      took: Date.now() - now,
+      names,
+      files,
+      folders,
+    }
     const isSame =
       kept?.names === names &&
       kept.files.length === files.length &&
@@ -110,115 +247,176 @@ export function createSongs(root: string, store: Store) {
     return isSame ? Object.assign(kept, folder) : folder
   }
 
-  /** Reads what has changed below a folder into `seen`. */
-  async function look(path: string, whole: boolean, seen: Map<string, Folder>): Promise<boolean> {
-    const { mtimeMs } = await lstat(join(root, path))
-    const old = folders.get(path)
-    const kept = old?.changed === mtimeMs && !whole ? old : undefined
-    const folder = kept?.settled ? kept : await readFolder(path, mtimeMs, kept)
-    seen.set(path, folder)
-    const below = await Promise.all(
-      // One folder that can't be read doesn't hide the others.
-      folder.folders.map((name) => look(name, whole, seen).catch(() => folders.has(name))),
-    )
-    return folder !== old || below.includes(true)
-  }
+  /** Reads what has changed in the folder, or all of it, and brings the list in line. */
+  async function refresh(isWhole = false) {
+    let isChanged = false
+    let fault: unknown
+    const fresh: Entry[] = []
 
-  /** Gives every file its id: the one it had, also under another name, or a new one. */
-  function index(files: Entry[]) {
-    const rows = store.all<{ id: string; path: string; mark: string; title: string | null }>(
-      'select * from songs',
-    )
-    const byPath = new Map(rows.map((row) => [row.path, row]))
-    const here = new Set(files.map(({ path }) => path))
-    const gone = new Map(rows.filter(({ path }) => !here.has(path)).map((row) => [row.mark, row]))
-    const found: Song[] = []
-    store.atomic(() => {
-      for (const { path, size, mark } of files) {
-        const { name, kind } = splitName(basename(path)) ?? { name: path, kind: '' }
-        let row = byPath.get(path) ?? gone.get(mark)
-        if (!row) {
-          row = { id: newId(kind), path, mark, title: null }
-          store.run('insert into songs values (?, ?, ?, null)', row.id, path, mark)
-        } else if (row.path !== path || row.mark !== mark) {
-          gone.delete(mark)
-          // Whoever gives the file another name names the song.
-          const title = basename(row.path) === basename(path) ? row.title : null
-          row = { id: row.id, path, mark, title }
-          store.run('update songs set path = ?, mark = ?, title = ? where id = ?', path, mark, title, row.id)
-        }
-        found.push({ id: row.id, name: row.title ?? name, size, path, mark })
-      }
-    })
-    return found
-  }
+    async function recordFresh() {
+      const files = fresh.splice(0)
+      if (files.length)
+        await record(files).catch((error) => {
+          fault = error
+          // The next look tries again.
+          for (const { path } of files) folders.delete(folderOf(path))
+        })
+    }
+    async function visit(path: string) {
+      // The folder of all may be a link.
+      const stats = await (path ? lstat : stat)(join(root, path))
+      const old = folders.get(path)
+      if (old && old.drive !== stats.dev) isTrusted = false
+      const kept = old?.changed === stats.mtimeMs && !isWhole ? old : undefined
+      const folder = kept?.settled ? kept : await readFolder(path, stats, kept)
+      if (folder === old) return old
+      isChanged = true
+      // Another look may have been here meanwhile.
+      if ((folders.get(path)?.read ?? 0) <= folder.read) folders.set(path, folder)
+      fresh.push(
+        ...folder.files.filter((file) => !isLyric(file) && byPath.get(file.path)?.mark !== file.mark),
+      )
+      if (fresh.length >= BATCH) await recordFresh()
+      return folder
+    }
+    async function walk(path: string): Promise<void> {
+      const folder = await visiting(() => visit(path))
+      const next = (name: string) =>
+        // One folder that can't be read doesn't hide the others.
+        walk(name).catch(() => {
+          if (folders.delete(name)) isChanged = true
+        })
+      if (isWhole) for (const name of folder.folders) await next(name)
+      else await Promise.all(folder.folders.map(next))
+    }
 
-  /** Folder by folder, and by name within: files that were sent are called after their ids. */
-  function inOrder(found: Song[]) {
-    const { compare } = new Intl.Collator('zh-CN', { numeric: true })
-    const places = new Map(
-      found.map((song) => [song, song.path.slice(0, song.path.lastIndexOf('/') + 1) + song.name]),
-    )
-    found.sort((a, b) => compare(places.get(a) as string, places.get(b) as string))
-    return new Map(found.map((song) => [song.id, song]))
-  }
-
-  async function refresh(whole: boolean) {
-    const seen = new Map<string, Folder>()
-    // What is known stays: the drive may come back.
-    const away = () => new Refusal(503, '曲库文件夹读不到，请检查硬盘是否接好')
-    const changed = await look('', whole, seen).catch((error) => {
+    try {
+      await walk('')
+    } catch (error) {
+      isTrusted = false
+      // What is known stays: the drive may come back.
       throw /ENOENT|ENOTDIR|EACCES|EIO|ENXIO|ENODEV|ESTALE|ENOTCONN|EHOSTDOWN/.test(String(error))
         ? away()
         : error
-    })
-    const { dev } = await lstat(root)
-    const top = seen.get('')
-    // A drive that was taken off leaves an empty folder of another drive.
-    if (songs.size && dev !== drive && !top?.files.length && !top?.folders.length) throw away()
-    drive = dev
-    if (whole) lookedWhole = Date.now()
-    if (!changed && seen.size === folders.size) return
-    const files = [...seen.values()].flatMap((folder) => folder.files)
-    const isLyric = ({ path }: Entry) => /\.lrc$/i.test(path)
-    songs = inOrder(index(files.filter((file) => !isLyric(file))))
-    lyrics = files.filter(isLyric)
-    folders = seen
-    version++
+    }
+    await recordFresh()
+    if (isChanged || !isTrusted) await removeLost()
+    isTrusted = isComplete = true
+    if (!fault) return
+    // The database can't note what is new, as on a full disk. The songs that are known play on.
+    if (!songs.length) throw fault
+    console.warn('The songs that are new stay away:', fault)
   }
 
+  /** Takes songs off the list whose files are gone. */
+  async function removeLost() {
+    const seen = new Map<string, Folder>()
+    const collect = (path: string) => {
+      const folder = folders.get(path)
+      if (folder) seen.set(path, folder)
+      folder?.folders.forEach(collect)
+    }
+    collect('')
+    const files = [...seen.values()].flatMap((folder) => folder.files)
+    const found = files.filter((file) => !isLyric(file))
+    if (!isTrusted && songs.length && !found.some(stands())) throw away({ isEmpty: true })
+
+    folders = seen
+    lyrics = files.filter(isLyric)
+    const paths = new Set(found.map(({ path }) => path))
+    const lost: Song[] = []
+    // Files that came since the look began are there all the same.
+    for (const song of songs) if (!paths.has(song.path) && !(await isThere(song.path))) lost.push(song)
+    const gone = lost.filter((song) => byId.get(song.id) === song)
+    if (!gone.length) return
+    store.atomic(() => {
+      for (const { id } of gone) store.run('update songs set gone = 1 where id = ?', id)
+    })
+    change([], gone)
+  }
+
+  let running: Promise<void> | undefined
+  let coming: Promise<void> | undefined
+  /** A look that begins now. One that is under way may have missed what has changed since: then the next one. */
+  function look() {
+    async function run() {
+      await running?.catch(() => {})
+      const started = Date.now()
+      running = refresh().finally(() => {
+        took = Date.now() - started
+      })
+      coming = undefined
+      await running
+    }
+    coming ??= run()
+    return coming
+  }
+
+  const wait = (ms: number) => after(ms, false, { ref: false })
+  const tooLong = () =>
+    wait(LONGEST).then(() => {
+      throw away()
+    })
+
   return {
-    /** Looks at the folder as it is now. */
-    async update() {
-      // A look that is under way may have missed what has changed since.
-      await looking?.catch(() => {})
-      looking ??= refresh(!version)
-        .catch((error) => {
-          if (error instanceof Refusal || !version) throw error
-          // The database can't note what is new, as on a full disk. The songs that are known play on.
-          console.warn('The songs that are new stay away:', error)
-        })
-        .finally(() => {
-          looking = undefined
-        })
-      await looking
-      if (Date.now() - lookedWhole < WHOLE) return
-      // Behind the requests. Should it miss a change, the next look finds it.
-      lookedWhole = Date.now()
-      refresh(true).catch(() => {})
+    /** Looks at the folder as it is now. When that takes long, what is known will do, except for who `needsAll`. */
+    async update(needsAll = false) {
+      const looked = look().then(() => true)
+      looked.catch(() => {}) // told to who waits for it
+      if (Date.now() - lookedWhole > WHOLE) {
+        // Behind the requests. Should it miss a change, the next look finds it.
+        lookedWhole = Date.now()
+        refresh(true).catch(() => {})
+      }
+      if (took < PATIENCE && (await Promise.race([looked, wait(PATIENCE)]))) return
+      if (isComplete && !needsAll && (await Promise.race([isHere(), tooLong()]))) return
+      // A first look at a large folder: the songs that it has found by now.
+      if (!(await Promise.race([looked, wait(LONGEST)])) && (isComplete || !songs.length)) throw away()
+    },
+    /** Refuses while the drive is away: what is written then lands beneath it. */
+    async check() {
+      if (!(await Promise.race([isHere(), tooLong()]))) await Promise.race([look(), tooLong()])
+    },
+    /** The owner says that the folder is empty, and no drive is away. */
+    async acceptEmpty() {
+      folders.clear()
+      isTrusted = true
+      await look()
+    },
+    /** Takes in a song that was sent. `part` is its file, complete and on the same drive. */
+    async add(part: string, id: string, name: string) {
+      const path = `${UPLOADS}/${id}`
+      const stats = await lstat(part)
+      const file = { path, size: stats.size, mark: markOf(stats) }
+      // The name first: a look that found the file without it would call the song after its id.
+      store.run('insert into songs values (?, ?, ?, ?, 0)', id, path, file.mark, name)
+      try {
+        await rename(part, join(root, path))
+      } catch (error) {
+        store.run('delete from songs where id = ?', id)
+        throw error
+      }
+      change([{ id, name, ...file }])
+    },
+    /** Deletes a song's file too. */
+    async remove(song: Song) {
+      if (await isThere(song.path)) await rm(await pathOf(song))
+      store.run('delete from songs where id = ?', song.id)
+      if (byId.get(song.id) === song) change([], [song])
     },
     /** Gives a song another name. Its file keeps its own. */
     rename(id: string, name: string) {
+      const song = byId.get(id)
+      if (!song) return
       store.run('update songs set title = ? where id = ?', name, id)
-      songs = inOrder([...songs.values()].map((song) => (song.id === id ? { ...song, name } : song)))
-      version++
+      change([{ ...song, name }])
     },
-    all: () => [...songs.values()],
-    get: (id: string) => songs.get(id),
+    all: () => songs,
+    get: (id: string) => byId.get(id),
     lyrics: () => lyrics,
-    /** Counts up whenever anything has changed. */
+    /** Counts up whenever a song has changed. */
     version: () => version,
-    pathOf: ({ path }: { path: string }) => join(root, path),
+    pathOf,
     root,
   }
 }

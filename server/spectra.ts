@@ -84,7 +84,7 @@ export function createSpectra(dir: string, songs: Songs) {
       making.add(file)
       try {
         await forget(song.id)
-        await runJob({ kind: 'table', file: songs.pathOf(song), out: file })
+        await runJob({ kind: 'table', file: await songs.pathOf(song), out: file })
       } catch (error) {
         console.warn(`No spectrum of ${song.path}: ${(error as Error).message}`)
         // A drive that is away or full is no fault of the song.

@@ -33,6 +33,7 @@ const tables = `
   -- Ids outlive a move of the file, which "mark" recognises. "title" is for files that aren't named after their song.
   create table if not exists songs (
     id text primary key, path text not null unique, mark text not null, title text) without rowid;
+  create index if not exists songs_mark on songs (mark);
   -- The latest errors, run log and diagnostics of each page.
   create table if not exists reports (
     cid text not null, kind text not null, at integer not null, doc text not null, primary key (cid, kind)) without rowid;
@@ -51,6 +52,9 @@ function open(dir: string) {
   // A change is confirmed when it is on the disk: that is what "full" is for.
   db.exec('pragma locking_mode = exclusive; pragma journal_mode = wal; pragma synchronous = full;')
   db.exec(tables)
+  // Songs whose files have gone keep their ids for their return.
+  if (!db.get("select 1 from pragma_table_info('songs') where name = 'gone'"))
+    db.exec('alter table songs add column gone integer not null default 0')
   chmodSync(file, 0o600)
 
   const store = {

@@ -81,6 +81,7 @@ async function show(asked: ReturnType<typeof askData>) {
       location.href = `${serverBase()}/lib_panel`
       return
     }
+    part('#emptyBox').hidden = !answer.value?.isEmpty
     const data = must(answer)
     // Another load may have brought newer songs meanwhile.
     const isSame = !data.songs && DATA?.songsMark === data.songsMark
@@ -169,6 +170,8 @@ addEventListener('DOMContentLoaded', () => {
   startPage()
   startShare()
   part('#btnRefresh').onclick = load
+  part('#btnEmpty').onclick = () =>
+    change(ask(server(), 'POST /api/lib/empty', { body: {} }), '已确认曲库是空的', '操作失败')
   startAcl(load)
   part('#upFile').onchange = onUploadChange
   startSongTable((song, action) => actions[action]?.(song))

@@ -2,6 +2,7 @@ import { setAutoSpecClosed, setSpectrumOn } from '../audio/spectrum_mode'
 import { hooks } from '../core/hooks'
 import { part } from '../core/markup'
 import { _CAR_MODE, _TV_MODE, inDesktopShell } from '../core/platform/platform'
+import { calm, everyFrame, restChanged } from '../core/rest'
 import { setStatus } from '../core/status/status'
 import { storedFlag, storeFlag } from '../core/store'
 import { switchRow } from '../shell/settings/row'
@@ -81,28 +82,24 @@ function watchFrames() {
   const isSlow = slowCounter()
   let frames = 0
   let since = performance.now()
-  requestAnimationFrame(function count(now) {
-    if (document.hidden) {
-      frames = 0
-      since = now
-    } else frames++
-    if (now - since >= WINDOW_MS) {
-      const slow = isSlow(frames, now - since)
-      frames = 0
-      since = now
-      if (slow && !isOn()) {
-        part('#liteLiveRow').classList.add('suggest')
-        setStatus('🪶 当前设备较卡：可在设置「直播与设备」里打开「低性能模式」，看直播间更流畅')
-        return
-      }
-    }
-    requestAnimationFrame(count)
-  })
-  // Frames stop with a hidden page: the time until the next one says nothing.
-  document.addEventListener('visibilitychange', () => {
+  const anew = () => {
     frames = 0
     since = performance.now()
+  }
+  const end = everyFrame((now) => {
+    if (document.hidden || calm) return anew()
+    frames++
+    if (now - since < WINDOW_MS) return
+    const slow = isSlow(frames, now - since)
+    anew()
+    if (!slow || isOn()) return
+    end()
+    part('#liteLiveRow').classList.add('suggest')
+    setStatus('🪶 当前设备较卡：可在设置「直播与设备」里打开「低性能模式」，看直播间更流畅')
   })
+  // Frames stop with a hidden page and at rest: the time until the next one says nothing.
+  document.addEventListener('visibilitychange', anew)
+  restChanged.on(anew)
 }
 
 export function startLiteMode() {

@@ -14,6 +14,8 @@ export let DPR = 1
 /** Seconds for which the picture has moved, and those since the last frame: 0.05 at most, also after a pause. */
 export let t = 0
 export let dt = 0
+/** How far the picture's time is behind the page's clock: it stands still at rest, ms. */
+export let behind = 0
 /** Number of the frame ("picture frame number"): it changes when everything in a frame is drawn. */
 export let _pfN = 0
 
@@ -29,9 +31,15 @@ export function startFrame() {
   laidOut.on(take)
 }
 
-export function beginFrame(passed: number) {
-  dt = Math.min(0.05, passed)
+/** `speed`: 1, and less on the way to a rest and back. */
+export function beginFrame(passed: number, speed = 1) {
+  dt = Math.min(0.05, passed) * speed
   t += dt
+  behind += (1 - speed) * passed * 1000
+}
+/** The picture stood still for that long. */
+export function stoodStill(ms: number) {
+  behind += ms
 }
 export function endFrame() {
   _pfN++

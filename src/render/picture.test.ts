@@ -1,12 +1,17 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { startElement } from '../audio/element'
+import { playerAudio, startElement } from '../audio/element'
 import { features, setSource } from '../audio/features'
 import { setSpectrumOn } from '../audio/spectrum_mode'
-import { _setSetStrip, band, stars, startLayout, strip } from '../core/layout/layout'
+import { hooks } from '../core/hooks'
+import { _setSetStrip, band, resize, stars, startLayout, strip } from '../core/layout/layout'
+import { pageShown } from '../core/page_life'
+import { calm, resting } from '../core/rest'
+import { setStatus, startStatus } from '../core/status/status'
 import { _plLocks, type LockRecord } from '../lyrics/locks'
-import { type LockSegment, setLyrics } from '../lyrics/lyric_state'
+import { type LockSegment, setLyrics, shiftLyrics } from '../lyrics/lyric_state'
 import { startNowPlaying } from '../shell/chrome/now_playing'
 import { _SKIN_DEFAULT, _skinCfg, _skinSave } from '../skins/skin_config'
+import { playStateChanged } from '../songs/events'
 import { _plKey } from '../songs/key'
 import { setItems } from '../songs/list'
 import { _SPEC_DEFAULT, setSpec } from '../spectrum/config'
@@ -27,6 +32,7 @@ beforeEach(() => {
   setSpec(_SPEC_DEFAULT)
   Object.assign(_skinCfg, _SKIN_DEFAULT)
   startElement()
+  startStatus()
   startLayout()
   startStars()
   startLoop()
@@ -166,4 +172,56 @@ test('the strip draws the picture in its own shape, and what fails there leaves 
   // Opaque: the sheet beneath must not shine through.
   expect(strip?.ctx.getImageData(5, 5, 1, 1).data[3]).toBe(255)
   _setSetStrip(false, true)
+})
+
+/** Two minutes in which nothing happens. */
+function leaveAlone(ms = 130_000) {
+  for (let i = 0; i < 5; i++) {
+    clock += ms / 5
+    loop()
+  }
+}
+
+test('a page that plays nothing comes to rest, and whatever may be seen wakes it', () => {
+  setSource('player')
+  setSpectrumOn(true)
+  leaveAlone(8000)
+  expect(calm).toBe(false)
+  leaveAlone(8000)
+  expect([calm, resting]).toEqual([true, false])
+  const happenings: [string, () => void][] = [
+    ['a touch', () => dispatchEvent(new Event('pointerdown'))],
+    ['a key', () => dispatchEvent(new Event('keydown'))],
+    ['a message', () => setStatus('x')],
+    ['a lyric', () => setLyrics({ lines: [] })],
+    ['a lyric that moves', () => shiftLyrics(1)],
+    ['the look', () => _skinSave({ meteorSpeed: 0.5 })],
+    ['the wave', () => setSpec({ shape: 'ring' })],
+    ['a size', resize],
+    ['the player', () => playStateChanged(true)],
+    ['the page comes back', () => pageShown()],
+  ]
+  for (const [name, happen] of happenings) {
+    leaveAlone()
+    expect(resting, name).toBe(true)
+    const before = t
+    clock += 3_600_000
+    happen()
+    expect([calm, resting], name).toEqual([false, false])
+    clock += 16
+    loop()
+    expect(t, name).toBeGreaterThan(before)
+    expect(t - before, name).toBeLessThan(0.05)
+  }
+})
+
+test('what sounds, and what a broadcast copies, never rests', () => {
+  setSource('player')
+  hooks.liveCapture = () => true
+  leaveAlone()
+  hooks.liveCapture = undefined
+  expect(calm).toBe(false)
+  vi.spyOn(playerAudio, 'paused', 'get').mockReturnValue(false)
+  leaveAlone()
+  expect(calm).toBe(false)
 })

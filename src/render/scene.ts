@@ -3,7 +3,7 @@ import { setStatus } from '../core/status/status'
 import type { ModEngineInstance } from '../modengine/engine'
 import { _skinCfg } from '../skins/skin_config'
 import { _specCfg } from '../spectrum/config'
-import { ctx, guarded, H, W } from './frame'
+import { behind, ctx, guarded, H, W } from './frame'
 
 // Scenes, which the engine in the script of its own draws.
 
@@ -41,5 +41,5 @@ function drawScene() {
   Object.assign(spec, { bass, mid, treble, level, gate, vars: _skinCfg, W, H })
   engine.setTarget(ctx.canvas)
   engine.setViz(_specCfg.viz ?? window.ModEngine?.getBuiltin(_specCfg.vizId))
-  engine.frame(performance.now(), spec)
+  engine.frame(performance.now() - behind, spec)
 }

@@ -1,5 +1,6 @@
 import { keep } from '../core/db/kept'
 import { event } from '../core/events'
+import { stirred } from '../core/rest'
 import { store, stored, storedJson } from '../core/store'
 import { isRecord } from '../core/text'
 
@@ -60,10 +61,12 @@ export const skinReplaced = event('skinReplaced')
 /** Changes some of its values, for now. */
 export function changeSkin(change: Partial<SkinConfig>) {
   _skinCfg = { ..._skinCfg, ...change }
+  stirred()
 }
 /** Puts other values in force in place of all; what is missing has its default. */
 export function replaceSkin(values: Partial<SkinConfig>) {
   _skinCfg = { ..._SKIN_DEFAULT, ...values }
+  stirred()
 }
 /** Changes some of its values and stores them all. Tells whether they fit. */
 export function _skinSave(change: Partial<SkinConfig> = {}) {

@@ -2,6 +2,7 @@ import { _plRebuildAnalyser } from '../audio/link'
 import { event } from '../core/events'
 import { whenAtRest } from '../core/page_life'
 import { _LITE_GFX } from '../core/platform/platform'
+import { stirred } from '../core/rest'
 import { setStatus } from '../core/status/status'
 import { onStoredElsewhere, store, stored, storedJson, storeJson } from '../core/store'
 import { clamp, isRecord } from '../core/text'
@@ -119,6 +120,7 @@ function load() {
   if (_LITE_GFX && _specCfg.frameRate > 45) config.frameRate = 45
 }
 function followOtherTab() {
+  stirred()
   const before = { ..._specCfg }
   load()
   for (const key of Object.keys(_SPEC_DEFAULT) as (keyof SpectrumConfig)[])
@@ -137,6 +139,7 @@ export function tuneSpec(changes: Partial<SpectrumConfig>) {
   saveSoon()
 }
 function change(changes: Partial<SpectrumConfig>) {
+  stirred()
   Object.assign(config, changes)
   for (const key of Object.keys(changes)) _specApply(key as keyof SpectrumConfig)
 }

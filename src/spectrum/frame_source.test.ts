@@ -6,6 +6,7 @@ import { setSource } from '../audio/features'
 import { _plEnsureRealtime } from '../audio/link'
 import { startMicModeAsync, stopAudio } from '../audio/microphone'
 import { setRealTimeLabel, setSpecSrc, setSpectrumOn } from '../audio/spectrum_mode'
+import { everyFrame } from '../core/rest'
 import { startStatus } from '../core/status/status'
 import { pullFrame } from './frame_source'
 
@@ -36,7 +37,7 @@ test('a chain without a signal is told; a pause and a wait for data are not', as
   await expect.poll(() => _plEnsureRealtime() && !!_rt).toBe(true)
 
   const pass = ownTime()
-  pullFrame()
+  everyFrame(pullFrame)
   pass(100)
   el.pause()
   pass(60_000)
@@ -56,7 +57,7 @@ test('the microphone is not opened anew while the user is still asked for it', a
   setSource('mic')
   void startMicModeAsync(true)
   const pass = ownTime()
-  pullFrame()
+  everyFrame(pullFrame)
   pass(30_000)
   expect(ask).toHaveBeenCalledTimes(1)
   expect(told()).not.toContain('无信号')

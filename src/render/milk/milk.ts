@@ -3,6 +3,7 @@ import { _spectrumOn } from '../../audio/spectrum_mode'
 import { event } from '../../core/events'
 import { hooks } from '../../core/hooks'
 import { _LITE_MODE, inDesktopShell } from '../../core/platform/platform'
+import { calm } from '../../core/rest'
 import { setStatus } from '../../core/status/status'
 import { store, stored, storedFlag, storeFlag } from '../../core/store'
 import { clamp } from '../../core/text'
@@ -178,7 +179,8 @@ export function scheduleRotate() {
   clearTimeout(rotation)
   if (!milkOn) return
   rotation = window.setTimeout(() => {
-    if (!held) rotatePreset()
+    // Nobody looks: the next one would only be loaded.
+    if (!held && !calm && !document.hidden) rotatePreset()
     scheduleRotate()
   }, rotateSeconds() * 1000)
 }

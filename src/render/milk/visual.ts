@@ -7,6 +7,7 @@ import { heardNode, linkSong } from '../../audio/tap'
 import { event, fault } from '../../core/events'
 import { foreground, H, laidOut, stars, W } from '../../core/layout/layout'
 import { pageHidden, pageLeft, pageShown } from '../../core/page_life'
+import { calm, everyFrame } from '../../core/rest'
 import { storedJson, storeJson } from '../../core/store'
 import { clamp, isRecord } from '../../core/text'
 import { beginTrial, endTrial, isPlayable, presets, trialStep } from './library'
@@ -91,14 +92,13 @@ export async function startVisual() {
     waits: false,
     end() {
       clearInterval(timer)
-      cancelAnimationFrame(frame)
+      endFrames()
       for (const off of offs) off()
     },
   }
   connectTap()
-  let frame = requestAnimationFrame(function draw(now) {
-    frame = requestAnimationFrame(draw)
-    if (!visual || now - visual.drawn < FRAME_MS) return
+  const endFrames = everyFrame((now) => {
+    if (!visual || now - visual.drawn < FRAME_MS * (calm ? 2 : 1)) return
     // Without a preset the package draws one of its own, which would only hold up the first.
     if (work && !visual.runs) return
     visual.drawn = now

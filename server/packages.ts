@@ -6,10 +6,15 @@ import { sendFile } from './send'
 const PHONE = /^Zelvori_DJ_v(\d+(?:\.\d+)?)\.apk$/i
 const CAR = 'Zelvori_Car.apk'
 
+const packagesIn = async (folder: string) =>
+  folder ? (await readdir(folder)).filter((name) => /^[^.].*\.apk$/i.test(name)) : []
+
+export const hasPhoneApp = async (folder: string) =>
+  (await packagesIn(folder).catch(() => [])).some((name) => PHONE.test(name))
+
 /** Hands out the app packages that lie in the owner's folder. */
 export function packageRoutes(folder: string): Routes {
-  const names = async () =>
-    folder ? (await readdir(folder)).filter((name) => /^[^.].*\.apk$/i.test(name)) : []
+  const names = () => packagesIn(folder)
   const send =
     (choose: (names: string[]) => string | undefined): Routes[string] =>
     async (call) => {

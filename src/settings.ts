@@ -16,11 +16,10 @@ export const RELAY_BASE = 'https://relay.qiravo.example'
 export const DESKTOP_ADDRESS = '192.168.1.2:8790'
 /** The address that people are told to open. */
 export const PUBLIC_ENTRY = `https://${SITE_HOST}/`
-/** Android package of the phone app. */
-export const APK_URL = `${DIRECT_BASE}/dj/apk`
 
 /** Ports on the user's own machine: of the program's own server, of its link, and of a separate library server. */
 export const DESKTOP_SERVER_PORT = 8000
+/** Unless the server names another one. */
 export const DESKTOP_LINK_PORT = 8001
 export const LOCAL_LIBRARY_PORT = 8010
 /** Port on which a computer takes in live broadcasts and shows them. */

@@ -60,7 +60,7 @@ function _fsDoubleTapEnd(e: TouchEvent) {
   if (!touch || isFullscreen() || (target.id !== 'c' && target.id !== 'lockOverlay')) return
   if (layerOpen('settingsPanel') || layerOpen('playerPanel')) return
   const { clientX: x, clientY: y } = touch
-  const t = performance.now()
+  const t = e.timeStamp // a busy page hears of a tap much later
   const second =
     _dtTap.t > 0 &&
     t - _dtTap.t < DOUBLE_MS &&

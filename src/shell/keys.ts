@@ -17,7 +17,7 @@ let _kbLastVol = 1
 
 const modified = (e: KeyboardEvent) => e.ctrlKey || e.metaKey || e.altKey
 
-const CONTROLS = 'input, textarea, select, button, a, [role=button]'
+const CONTROLS = 'input:not([type=range]), textarea, select, button, a, [role=button]'
 const FIELDS = 'input:not([type=range], [type=checkbox], [type=radio], [type=button]), textarea, select'
 const focused = (selector: string) => {
   const el = document.activeElement
@@ -63,6 +63,8 @@ function onShortcut(e: KeyboardEvent) {
   if (e.defaultPrevented || modified(e) || _zvDialogEl || focused(CONTROLS)) return
   const key =
     e.key === 'Spacebar' || e.code === 'Space' ? ' ' : e.key.length === 1 ? e.key.toLowerCase() : e.key
+  // All that a slider has a use for.
+  if (key.startsWith('Arrow') && focused('[type=range]')) return
   const act = shortcuts[key]
   if (act && act(e) !== false) e.preventDefault()
 }

@@ -10,6 +10,7 @@ import { setAbout, startAbout } from './about/about'
 import { _gbStepBack, startBack } from './back'
 import { _immEnter, _immHold, startImmersive } from './immersive'
 import { startKeys } from './keys'
+import { startPointerFocus } from './pointer_focus'
 import { makePopUp } from './pop_up'
 import { setSettings, startSettings } from './settings/settings'
 import { _edgeBounce } from './sheet_scroll'
@@ -272,6 +273,24 @@ test('keys move the song and the volume, and leave a focused button alone', asyn
   part('#settingsBtn').focus()
   await userEvent.keyboard('{ArrowDown}')
   expect(_zvVolume).toBe(0.95)
+})
+
+test('what was clicked does not keep the focus; by keyboard a panel gives it back', async () => {
+  startPointerFocus()
+  const gear = part('#settingsBtn')
+  const focus = () => document.activeElement
+  await userEvent.click(gear)
+  expect(focus()).toBe(part('#settingsPanel'))
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(() => part('#settingsPanel').className).not.toContain('closing')
+  expect(focus()).toBe(document.body)
+
+  await userEvent.tab()
+  gear.focus()
+  await userEvent.keyboard('{Enter}')
+  expect(focus()).toBe(part('#settingsPanel'))
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(focus).toBe(gear)
 })
 
 test('a sheet can be pulled past its end and springs back', async () => {

@@ -19,6 +19,7 @@ import { startKeys } from './keys'
 import { startMilkPanels } from './milk/milk'
 import { startLockEditor } from './lock_editor/lock_editor'
 import { startRecogHistory } from './recog_history/recog_history'
+import { startPointerFocus } from './pointer_focus'
 import { startRemoteFocus } from './remote_focus'
 import { startRotation } from './rotation'
 import { startFolderRows } from './settings/folder_rows'
@@ -29,7 +30,6 @@ import { startSettings } from './settings/settings'
 import { startTimeRows } from './settings/time_rows'
 import { startSkinPage } from './skin_page/skin_page'
 import { startSheetScroll } from './sheet_scroll'
-import { startAppCard } from './start/app_card'
 import { startVersionCheck, startVersionNotice } from './start/version_check'
 import { startWorkerHook } from './start/worker_hook'
 import { startTapOutside } from './tap_outside'
@@ -73,11 +73,11 @@ export const shellStarts = {
   startBack,
   startBackKey,
   startKeys,
+  startPointerFocus,
   startRemoteFocus,
   startTvStatus,
   startVersionNotice,
   startWorkerHook,
-  startAppCard,
   startWindowBar,
   startVersionCheck,
   startUpdate,

@@ -2,12 +2,11 @@ import { _copyText } from '../../core/clipboard'
 import { _dbgSpecOn, setDebug } from '../../core/debug'
 import { addLayer } from '../../core/layers'
 import { part } from '../../core/markup'
-import { _CAR_MODE, _isAndroid, inAppShell } from '../../core/platform/platform'
+import { _CAR_MODE } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { PUBLIC_ENTRY, SITE_HOST } from '../../settings'
 import { type Drawer, isOpen, makeDrawer } from '../drawer/drawer'
 import { setSettings } from '../settings/settings'
-import { linkToApp } from '../start/app_card'
 
 let drawer: Drawer | undefined
 
@@ -45,9 +44,6 @@ export function startAbout() {
   if (_CAR_MODE)
     for (const dt of el.querySelectorAll<HTMLElement>('[data-car]')) dt.textContent = dt.dataset.car ?? ''
   part('#abtShare').onclick = share
-  const app = part<HTMLAnchorElement>('#abtDlApk')
-  app.hidden = !_isAndroid || inAppShell
-  linkToApp(app)
   const version = part('.abt-ver', el)
   version.textContent = VERSION
   version.onclick = countTaps(5, toggleDebug)

@@ -1,17 +1,22 @@
+import { whenLoaded } from '../../core/page_life'
 import { _CAR_MODE, hasRemote } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { store, stored } from '../../core/store'
+import { _plLibReady } from '../../storage/library_ready'
 
 const SEEN = 'zv_hint_seen'
 
-/** Tells a newcomer, once, where songs and settings are. */
-function startHint() {
+/** Tells a newcomer, once, where songs and settings are. It comes with the button that it points to. */
+async function startHint() {
   const hint = document.getElementById('hint')
-  if (!hint) return
-  if (stored(SEEN) === '1') return hint.remove()
+  if (!hint || stored(SEEN) === '1') return
+  await _plLibReady
+  await new Promise<void>(whenLoaded) // the first mask is gone
+  if (!hasRemote && !document.querySelector('#emptyImportTip.show')) return
   store(SEEN, '1')
   if (_CAR_MODE) hint.textContent = '点唱片按钮播放 · 点左上角齿轮打开设置'
   else if (hasRemote) hint.textContent = '遥控器方向键移动 · OK 键确认 · 设置是右上角齿轮'
+  hint.classList.remove('hide')
   const hide = () => hint.classList.add('hide')
   setTimeout(hide, hasRemote ? 7000 : 6500)
   document.getElementById('c')?.addEventListener('click', hide, { once: true })
@@ -20,5 +25,5 @@ function startHint() {
 export function startChrome() {
   document.title = `QiravoDJ · ${VERSION}`
   setStatus(`QiravoDJ · ${VERSION} · 星空 + 自动配色 + 歌词自动识别`)
-  startHint()
+  void startHint()
 }

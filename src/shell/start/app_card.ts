@@ -1,30 +1,35 @@
 import { _copyText } from '../../core/clipboard'
-import { _isAndroid, inPhoneApp, isStandalone } from '../../core/platform/platform'
+import { part } from '../../core/markup'
+import { _isAndroid, inAppShell, isStandalone } from '../../core/platform/platform'
+import { _runLogBase } from '../../core/runlog/runlog'
 import { setStatus } from '../../core/status/status'
 import { store, stored } from '../../core/store'
-import { APK_URL } from '../../settings'
 
 const KEY = 'zvDjAppGate'
 
 /** Some phones open the new tab and load nothing: then the address is at hand. */
-export function linkToApp(link: HTMLAnchorElement) {
-  link.href = APK_URL
+function linkToApp(link: HTMLAnchorElement) {
+  link.href = `${_runLogBase()}/dj/apk`
   link.onclick = async () => {
-    const copied = await _copyText(APK_URL)
+    const copied = await _copyText(link.href)
     setStatus(`正在直连下载（约 4.4MB）${copied ? '；若没开始，地址已复制，粘贴到浏览器地址栏即可' : ''}`)
   }
 }
 
-/** Pages that start without asking (opened from a file, for one) offer the app over the running player. */
-export function startAppCard() {
-  const card = document.getElementById('djAppGate')
-  const answered = stored(KEY) === '1' || card?.hasAttribute('data-answered')
-  if (!card || answered || !_isAndroid || isStandalone || inPhoneApp) return
+/** The server hands out the phone app: whoever could use it learns where to get it. */
+export function offerApp() {
+  if (!_isAndroid || inAppShell) return
+  const link = part<HTMLAnchorElement>('#abtDlApk')
+  link.hidden = false
+  linkToApp(link)
+  // Pages from a file start without asking, and are asked over the running player.
+  if (location.protocol.startsWith('http') || isStandalone || stored(KEY) === '1') return
+  const card = part('#djAppGate')
   card.classList.add('show')
-  const [download, use] = ['dgDl', 'dgUse'].map((id) => document.getElementById(id) as HTMLAnchorElement)
-  if (download) linkToApp(download)
-  for (const link of [download, use])
-    link?.addEventListener('click', () => {
+  const download = part<HTMLAnchorElement>('#dgDl')
+  linkToApp(download)
+  for (const choice of [download, part('#dgUse')])
+    choice.addEventListener('click', () => {
       card.classList.remove('show')
       store(KEY, '1')
     })

@@ -3,6 +3,7 @@ import { inAppShell, inDesktopShell } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { store, stored } from '../../core/store'
 import { _verNewer } from '../update/version'
+import { offerApp } from './app_card'
 
 /** Says once after an update that there was one. */
 export function startVersionNotice() {
@@ -15,7 +16,8 @@ export function startVersionNotice() {
 /** Compares the page with its server. Shells carry their own page, which may rightly be newer. */
 export function startVersionCheck() {
   setTimeout(async () => {
-    const version = (await _runtimeHealth())?.version
+    const { version, phoneApp } = (await _runtimeHealth()) ?? {}
+    if (phoneApp) offerApp()
     const line = document.getElementById('abtSrv')
     if (line) line.textContent = `${version ? `服务器 ${version}` : '服务器未响应'} @ ${location.host}`
     if (!version || version === VERSION || inAppShell || inDesktopShell) return

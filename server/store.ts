@@ -1,10 +1,8 @@
-import { createHash, randomBytes } from 'node:crypto'
-import { once } from 'node:events'
-import { chmodSync, realpathSync, rmSync } from 'node:fs'
-import { connect, createServer } from 'node:net'
-import { tmpdir } from 'node:os'
+import { randomBytes } from 'node:crypto'
+import { chmodSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import sqlite from 'node-sqlite3-wasm'
+import { claim } from './guard'
 
 type Value = string | number | Uint8Array | null
 type Row = Record<string, Value>
@@ -90,30 +88,6 @@ function open(dir: string) {
     close: () => db.close(),
   }
   return store
-}
-
-/** Keeps a second server out of the same folder. The system ends the claim with the process, however it dies. */
-async function claim(dir: string) {
-  const name = `qiravo-${createHash('sha256').update(realpathSync(dir)).digest('hex').slice(0, 24)}`
-  const path = process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : join(tmpdir(), `${name}.sock`)
-  const owner = createServer((socket) => socket.destroy()).unref()
-  const listen = () => once(owner.listen(path), 'listening')
-  try {
-    await listen()
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
-    const other = connect(path)
-    const alive = await once(other, 'connect').then(
-      () => true,
-      () => false,
-    )
-    other.destroy()
-    if (alive) return false
-    rmSync(path, { force: true })
-    await listen()
-  }
-  process.once('exit', () => rmSync(path, { force: true }))
-  return true
 }
 
 /** The server's database, or nothing while another server uses the folder. */

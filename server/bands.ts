@@ -2,6 +2,8 @@
 
 export const BANDS = 64
 export const FPS = 30
+/** In front of a stored table's frames stand their number and the rate × 1000. */
+export const HEAD = 8
 
 /** The player's usual settings, for the rate of its picture: the reference level falls by a half within 2.3 s. */
 const GATE_OPEN = -52
@@ -51,9 +53,8 @@ function analyser(size: number) {
   }
 }
 
-/** Turns sound into frames of 64 bytes, 30 a second, as it comes in. Recordings are taken at any loudness, and their
- *  frames may begin a part of a frame (`shift`) later. */
-export function createTable(rate: number, { isRecording = false, shift = 0 } = {}) {
+/** Turns sound into frames of 64 bytes, 30 a second, as it comes in. Recordings are taken at any loudness. */
+export function createTable(rate: number, { isRecording = false } = {}) {
   // Other rates get windows of about the same time, 21 ms.
   const size = 2 ** Math.round(Math.log2((1024 * rate) / 48_000))
   const magnitudes = analyser(size)
@@ -109,7 +110,7 @@ export function createTable(rate: number, { isRecording = false, shift = 0 } = {
       // A frame shows the sound just before its time.
       let start = 0
       for (;;) {
-        start = Math.round(((count + shift) * rate) / FPS) - size - gone
+        start = Math.round((count * rate) / FPS) - size - gone
         if (start + size > all.length) break
         add(magnitudes(all, start))
       }

@@ -6,9 +6,12 @@ export interface Found {
   second: number
 }
 
+export type TableFile = [id: string, file: string]
+
 export type Job =
   | { kind: 'table'; file: string; out: string }
-  | { kind: 'recognise'; audio: Uint8Array; tables: [id: string, file: string][] }
+  /** Without a recording it only makes the sketches that are missing. `sketches` is their file. */
+  | { kind: 'recognise'; audio?: Uint8Array; tables: TableFile[]; sketches: string }
 
 /** Does the job in a thread of its own. */
 export function runJob<T>(job: Job): Promise<T> {

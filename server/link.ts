@@ -5,7 +5,7 @@ import { type WebSocket, WebSocketServer } from 'ws'
 import type { LinkMessage, PageMessage } from '../protocol/link'
 import type { RecognizeReply } from '../protocol/recognition'
 import { isPlainHost, originHost, sameName } from './address'
-import { BANDS, FPS } from './bands'
+import { BANDS, FPS, HEAD } from './bands'
 import { type Loose, textOf } from './http'
 import { plain } from './lyrics'
 import type { Recognition } from './recognition'
@@ -248,7 +248,7 @@ export function startLink({ port, name, songs, spectra, recognition }: Parts) {
     const table = await spectra.get(song)
     if (table === 'soon') return void setTimeout(tune, 500).unref()
     if (!table) return
-    Object.assign(sound, { song, frames: (await readFile(table.file)).subarray(8) })
+    Object.assign(sound, { song, frames: (await readFile(table.file)).subarray(HEAD) })
     Object.assign(follow, { enabled: true, nextAt: clock() + GRACE })
   }
   if (name) tune()

@@ -38,12 +38,13 @@ export function createRecognition(songs: Songs, spectra: Spectra, lyrics: Lyrics
   }
 
   /** Compares the sound with those songs whose spectrum is known. */
-  async function bySound(audio: Uint8Array, among = songs.all()) {
+  async function bySound(audio?: Uint8Array, among = songs.all()) {
     const tables = await spectra.ready(among)
     if (!tables.length) return undefined
-    const found = await listening(() => runJob<Found | null>({ kind: 'recognise', audio, tables })).catch(
-      () => null,
-    )
+    const { sketches } = spectra
+    const found = await listening(() =>
+      runJob<Found | null>({ kind: 'recognise', audio, tables, sketches }),
+    ).catch(() => null)
     const song = found && songs.get(found.id)
     return song ? { song, second: found.second } : undefined
   }
@@ -109,6 +110,11 @@ export function createRecognition(songs: Songs, spectra: Spectra, lyrics: Lyrics
     recognise,
     search,
     answer,
+    /** Makes what thousands of songs are compared by, so that nobody has to wait for it. */
+    async prepare() {
+      await songs.update()
+      await bySound()
+    },
     /** How it has gone since the start, for the owner. */
     summary,
   }

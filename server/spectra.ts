@@ -2,11 +2,10 @@ import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync } from 'node:fs'
 import { open, readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { BANDS } from './bands'
-import { runJob } from './jobs'
+import { BANDS, HEAD } from './bands'
+import { runJob, type TableFile } from './jobs'
 import type { Song, Songs } from './songs'
 
-const HEAD = 8
 /** Nobody waits for the hour-long mix that somebody else plays. */
 const AT_ONCE = 2
 /** Players ask each second: a full disk would keep the machine decoding for nothing. */
@@ -109,11 +108,13 @@ export function createSpectra(dir: string, songs: Songs) {
       work()
       return 'soon'
     },
+    /** File with the sketches of all tables. */
+    sketches: `${dir}.sketches`,
     /** Those songs whose table is there. */
-    async ready(among: Song[]): Promise<[id: string, file: string][]> {
+    async ready(among: Song[]): Promise<TableFile[]> {
       const names = new Set(await readdir(dir))
       return among
-        .map((song): [string, string] => [song.id, fileOf(song)])
+        .map((song): TableFile => [song.id, fileOf(song)])
         .filter(([, file]) => names.has(file.slice(dir.length + 1)))
     },
     /** Removes a song's table, so that the next question makes a new one. Not while one is being made: false. */

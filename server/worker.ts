@@ -4,9 +4,15 @@ import { open, readFile, rename, writeFile } from 'node:fs/promises'
 import { parentPort, workerData } from 'node:worker_threads'
 import { decodeChunked } from 'audio-decode/stream'
 import audioType from 'audio-type'
-import { BANDS, createTable, FPS } from './bands'
-import type { Found, Job } from './jobs'
-import { find, MARGIN, marksOf } from './match'
+import { BANDS, createTable, FPS, HEAD } from './bands'
+import type { Found, Job, TableFile } from './jobs'
+import { listener } from './match'
+import { eachSketch } from './sketches'
+
+/** Players send fifteen seconds, or a little more where they can only guess a file's rate. */
+const LONGEST = 60 * FPS * BANDS
+/** So many songs are compared exactly: those whose sketches fit best. */
+const LIKELY = 5
 
 type Sound = AsyncGenerator<{ channelData: Float32Array[]; sampleRate: number }>
 
@@ -23,56 +29,55 @@ function decode(source: AsyncIterable<Uint8Array>, head: Uint8Array): Sound {
   return decodeChunked(source, type as Parameters<typeof decodeChunked>[1])
 }
 
-async function framesOf(sound: Sound, kinds: Parameters<typeof createTable>[1][]) {
-  let tables: ReturnType<typeof createTable>[] = []
+async function framesOf(sound: Sound, isRecording = false) {
+  let table: ReturnType<typeof createTable> | undefined
   for await (const { channelData, sampleRate } of sound) {
-    if (!tables.length) tables = kinds.map((kind) => createTable(sampleRate, kind))
-    for (const table of tables) table.push(channelData)
+    table ??= createTable(sampleRate, { isRecording })
+    table.push(channelData)
+    if (isRecording && table.frames().length > LONGEST) throw new Error('This is no clip.')
   }
-  return tables.map((table) => table.frames())
+  return table?.frames() ?? new Uint8Array()
 }
 
-/** Players read n and fps × 1000 in front of the frames. */
 async function makeTable(file: string, out: string) {
-  const [frames] = await framesOf(
+  const frames = await framesOf(
     decode(createReadStream(file, { highWaterMark: 1 << 18 }), await headOf(file)),
-    [{}],
   )
-  if (!frames?.length) throw new Error('There is no sound in it.')
-  const head = Buffer.alloc(8)
+  if (!frames.length) throw new Error('There is no sound in it.')
+  const head = Buffer.alloc(HEAD)
   head.writeUInt32LE(frames.length / BANDS, 0)
   head.writeUInt32LE(FPS * 1000, 4)
   await writeFile(`${out}.part`, Buffer.concat([head, frames]))
   await rename(`${out}.part`, out)
 }
 
-/** Frames of a recording hardly ever begin where those of the table do, so it is tried at four places in between. */
-async function recognise(audio: Uint8Array, tables: [id: string, file: string][]): Promise<Found | null> {
-  async function* whole() {
-    yield audio
+async function recognise({ audio, tables, sketches }: Extract<Job, { kind: 'recognise' }>) {
+  async function* whole(bytes: Uint8Array) {
+    yield bytes
   }
-  const shifts = [0, 0.25, 0.5, 0.75]
-  const clips = (
-    await framesOf(
-      decode(whole(), audio),
-      shifts.map((shift) => ({ isRecording: true, shift })),
-    )
-  ).map(marksOf)
-  // Silence is in every song.
-  if (clips.some((clip) => clip.filter(Boolean).length < clip.length / 2)) return null
-  let best: (Found & { off: number }) | null = null
-  for (const [id, file] of tables) {
-    const frames = (await readFile(file).catch(() => Buffer.alloc(8))).subarray(8)
-    const song = marksOf(frames)
-    clips.forEach((clip, i) => {
-      const { at, off, elsewhere } = find(clip, song)
-      if (elsewhere - off >= MARGIN && off < (best?.off ?? 1))
-        best = { id, off, second: (at + clip.length - (shifts[i] as number)) / FPS }
+  const clip = audio && listener(await framesOf(decode(whole(audio), audio), true))
+  if (audio && !clip) return null
+  let likely = tables
+  if (tables.length > LIKELY) {
+    const compared: { table: TableFile; off: number }[] = []
+    await eachSketch(sketches, tables, (table, sketch) => {
+      if (clip) compared.push({ table, off: clip.compare(sketch) })
     })
+    likely = compared
+      .sort((a, b) => a.off - b.off)
+      .slice(0, LIKELY)
+      .map(({ table }) => table)
+  }
+  if (!clip) return null
+  let best: (Found & { off: number }) | null = null
+  for (const [id, file] of likely) {
+    const frames = await readFile(file).catch(() => undefined)
+    const found = frames && clip.find(frames.subarray(HEAD))
+    if (found && found.off < (best?.off ?? 1)) best = { id, ...found }
   }
   return best
 }
 
 const job = workerData as Job
-const result = job.kind === 'table' ? makeTable(job.file, job.out) : recognise(job.audio, job.tables)
+const result = job.kind === 'table' ? makeTable(job.file, job.out) : recognise(job)
 parentPort?.postMessage((await result) ?? null)

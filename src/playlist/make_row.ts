@@ -5,9 +5,10 @@ import { _plNextMarkKey } from '../playback/transport'
 import { _plIsLiked } from '../songs/favourites'
 import { _plKey } from '../songs/key'
 import { _plIdx, currentItem } from '../songs/list'
+import { _zvTitle } from '../songs/tags'
 import { _dlCacheMap } from '../storage/download_state'
 import { _plQueryRaw, _plTab } from './list_state'
-import { _plCover, _plSizeEl, _plTextBlock } from './row'
+import { _plCover, _plSizeEl, _plSourceLine, _plTextBlock } from './row'
 import { _plSelected, _plSelMode } from './selection'
 import type { ViewRow } from './views'
 
@@ -31,6 +32,8 @@ export function _plMakeRow({ it, idx, cloud }: ViewRow) {
   el.classList.toggle('active', active)
   el.classList.toggle('blocked', blocked)
   if (active) el.setAttribute('aria-current', 'true')
+  el.ariaLabel = [_zvTitle(it), _plSourceLine(it, !!cloud)].join('，')
+  el.setAttribute('aria-describedby', _plSelMode ? 'plRowPicks' : 'plRowPlays')
   if (_plSelMode) {
     el.classList.toggle('picked', _plSelected.has(key))
     el.append(copyOf('plRowMarkup', '.pl-chk'))

@@ -22,12 +22,15 @@ test.for([
   for (const id of open) expect(box('#status').right).toBeLessThan(part(`#${id}`).offsetLeft)
 })
 
-test('on a phone it lies over the title of a panel that fills the page, not over what it speaks of', async () => {
+test('on a phone it leaves the titles of panels free', async () => {
   await page.viewport(390, 844)
   part('#playerPanel').classList.add('show')
   setStatus('● 已恢复')
   expect(box('#status').top).toBe(92)
+  await page.viewport(360, 640) // the list begins higher
+  setStatus(long.slice(0, 50))
+  expect(box('#status').bottom).toBeLessThan(box('#playerPanel').top)
   part('#settingsPanel').classList.add('show')
   setStatus('● 已恢复')
-  expect(box('#status').top).toBe(18)
+  expect(box('#status').top).toBeGreaterThan(500)
 })

@@ -4,6 +4,8 @@ import { part } from '../../core/markup'
 import { inPhoneApp } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { _plImportLocalFiles, keepPath, songsImported } from '../../playback/import'
+import { _plTab } from '../list_state'
+import { showTab } from '../tabs/tabs'
 
 /** A file of the folder that the user chose in the phone app. */
 interface PickedFileRef {
@@ -105,7 +107,10 @@ export function startImport() {
   }
   hooks.chooseSongs = _plAddBtnClick
   window._zvOnFolderPicked = _zvOnFolderPicked
-  songsImported.on(() => document.getElementById('hint')?.classList.add('hide'))
+  songsImported.on(() => {
+    document.getElementById('hint')?.classList.add('hide')
+    if (_plTab !== 'all') showTab('all') // the new songs are in view
+  })
   _plDropImportInit()
 }
 

@@ -7,7 +7,7 @@ import { _plNextPeekKey, _plSrcKeys, _plSrcPeekKey } from '../../playback/transp
 import { _plKey } from '../../songs/key'
 import { _plItems, _plShuffle, currentItem, type PlaylistItem } from '../../songs/list'
 import { _zvArtist, _zvTitle } from '../../songs/tags'
-import { coverOf } from '../../storage/covers'
+import { paintCover } from '../row'
 import { slideName, withFrame } from '../slide_name'
 
 // What the strip's three cards say: previous, now playing, next.
@@ -36,17 +36,24 @@ export function headFor(song: Found) {
   }, WAIT_MS)
 }
 
-/** What stands above the name of the playing song while no mix is near. */
-export const _mbArtistKicker = (item: Found = heading ?? currentItem()) =>
-  (item && _zvArtist(item).trim()) || (_plItems.length ? '正在播放' : '还没有歌曲')
+/** What the ball shows too: a song that still loads counts as playing. */
+let playing = false
+export function showPlaying(on: boolean) {
+  playing = on
+  _mbRenderCards()
+}
 
-function _mbFillCard(card: HTMLElement, label: string, item: Found, ghost = '') {
+/** What stands above the name of the playing song while no mix is near. */
+export function _mbArtistKicker(item: Found = heading ?? currentItem()) {
+  if (!_plItems.length) return '还没有歌曲'
+  if (!item) return ''
+  return _zvArtist(item).trim() || (playing ? '正在播放' : '已暂停')
+}
+
+function _mbFillCard(card: HTMLElement, label: string, item: Found, ghost = '—') {
   const title = item ? _zvTitle(item).trim() : ''
-  const name = title || ghost || '—'
-  const icon = part('.mb-ficon', card)
-  const cover = item ? coverOf(_plKey(item)) : ''
-  setText(icon, cover ? '' : ([...title][0] ?? '♪'))
-  icon.style.backgroundImage = cover && `url(${cover})`
+  const name = title || ghost
+  paintCover(part('.mb-ficon', card), item)
   setText(part('.mb-lb', card), label)
   setText(part('.mb-nm-in', card), name)
   part('.mb-nm', card).title = name
@@ -80,7 +87,7 @@ export function _mbRenderCards() {
     const next = neighbours(song)
     shown = [next.before, song, next.after]
     _mbFillCard(before, '上一首', next.before, next.ghost)
-    _mbFillCard(now, _mbArtistKicker(song), song)
+    _mbFillCard(now, _mbArtistKicker(song), song, song ? '—' : '')
     _mbFillCard(after, '下一首', next.after)
   }
   _mbTightName()

@@ -8,7 +8,7 @@ import { setOnlineList } from '../../online/cloud_rows'
 import { _plHistSeed } from '../../playback/history'
 import { _plPlay } from '../../playback/play'
 import { setSrcKeys } from '../../playback/transport'
-import { listChanged } from '../../songs/events'
+import { listChanged, playStateChanged } from '../../songs/events'
 import { _plKey } from '../../songs/key'
 import { _plIdx, _plItems, type PlaylistItem, setIdx, setItems, setPlayMode } from '../../songs/list'
 import { startPanel } from '../panel/panel'
@@ -174,6 +174,8 @@ test('the crossfade is told in the bar; held, the middle card asks for it', asyn
     listChanged()
     return labels()[1]
   }
+  expect(kicker()).toBe('已暂停')
+  playStateChanged(true)
   expect(kicker()).toBe('正在播放')
   expect(part('#mbXf').style.width).toBe('4.44%')
   at = 171
@@ -193,5 +195,5 @@ test('the crossfade is told in the bar; held, the middle card asks for it', asyn
 test('with songs but none chosen, the middle card names none', () => {
   setIdx(-1)
   listChanged()
-  expect([labels()[1], names()[1]]).toEqual(['正在播放', '—'])
+  expect([labels()[1], names()[1]]).toEqual(['', ''])
 })

@@ -4,13 +4,13 @@ import { H, laidOut, W } from '../../core/layout/layout'
 import { copyOf, part } from '../../core/markup'
 import { _plToggleFullscreen, noFullscreen } from '../../shell/fullscreen'
 import { _immEnter, _immKick } from '../../shell/immersive'
-import { likesChanged, listChanged, songStarted } from '../../songs/events'
+import { likesChanged, listChanged, playStateChanged, songStarted } from '../../songs/events'
 import { _plIsLiked, _plToggleLike } from '../../songs/favourites'
 import { currentItem } from '../../songs/list'
 import { coversChanged } from '../../storage/covers'
 import { showPlayingRow } from '../now_pill/now_pill'
 import { panelOpen, setPlayerPanel } from '../panel/panel'
-import { _mbRenderCards, _mbTightName, headFor } from './cards'
+import { _mbRenderCards, _mbTightName, headFor, showPlaying } from './cards'
 import { _mbSyncProgress, startProgress } from './progress'
 import { _mbRest, startStrip } from './strip'
 
@@ -90,6 +90,7 @@ export function startMiniBar() {
   measureBehind()
   addEventListener('resize', _mbTightName)
   songStarted.on(() => headFor(null))
+  playStateChanged.on(showPlaying)
   for (const event of [songStarted, listChanged, likesChanged, coversChanged])
     event.on(() => _mbSyncMiniBar())
   _mbSet()

@@ -34,7 +34,13 @@ function showProgress() {
   fill()
 }
 
-const fill = () => slider().style.setProperty('--p', String((Number(slider().value) / STEPS) * 100))
+function fill() {
+  const share = Number(slider().value) / STEPS
+  slider().style.setProperty('--p', String(share * 100))
+  const length = songLength()
+  const text = `${_plFmt(share * length)} / ${_plFmt(length)}`
+  if (slider().ariaValueText !== text) slider().ariaValueText = text
+}
 
 export function _plSeekChange() {
   dragging = false

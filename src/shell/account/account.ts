@@ -66,12 +66,20 @@ async function busy(form: string, work: () => Promise<boolean>) {
   return done
 }
 
+/** The field that was wrong, as a rule, ready to be typed anew. */
+function again(id: string) {
+  if (panel().hidden) return
+  field(id).focus()
+  field(id).select()
+}
+
 async function enter(action: 'login' | 'register', wait: string, done: string) {
   const name = field('accName').value.trim()
   const password = field('accPw').value
   if (!name || !password) return _accMsg('⚠ 请先填用户名与密码')
   _accMsg(wait)
-  if (!(await busy('accBoxGuest', () => _accAuth(action, { name, password })))) return
+  if (!(await busy('accBoxGuest', () => _accAuth(action, { name, password }))))
+    return again(action === 'login' ? 'accPw' : 'accName')
   _accMsg(done)
   const toSongs = _accFromCloud && !panel().hidden
   _accFloatClose()
@@ -82,7 +90,7 @@ async function enter(action: 'login' | 'register', wait: string, done: string) {
 
 async function changePassword() {
   const body = { old: field('accPwOld').value, new: field('accPwNew').value }
-  if (!(await busy('accPwForm', () => _accAuth('passwd', body)))) return
+  if (!(await busy('accPwForm', () => _accAuth('passwd', body)))) return again('accPwOld')
   askPassword(false)
   _accMsg('✅ 密码已更新')
 }

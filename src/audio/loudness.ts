@@ -1,4 +1,5 @@
 import { event } from '../core/events'
+import { every, sounds } from '../core/every'
 import { hooks } from '../core/hooks'
 import { setStatus } from '../core/status/status'
 import { onStoredElsewhere, store, stored, storedFlag, storedJson, storeFlag, storeJson } from '../core/store'
@@ -166,7 +167,11 @@ function startNorm() {
   const tick = () => {
     if (normOn && _rt) measure()
   }
-  setInterval(tick, TICK_MS)
+  const look = every(TICK_MS, tick, () => normOn && sounds())
+  normChanged.on(() => {
+    tick()
+    look()
+  })
   chainChanged.on(() => {
     ear = _rt && { an: newAnalyser(_rt.ctx, HEARD), since: performance.now() }
     if (ear) _rt?.an.connect(ear.an)

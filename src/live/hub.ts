@@ -1,4 +1,5 @@
 import { setText } from '../core/controls'
+import { every, seen } from '../core/every'
 import { addLayer, layerOpened } from '../core/layers'
 import { part } from '../core/markup'
 import { openRow } from '../shell/settings/row'
@@ -90,5 +91,5 @@ export function startLiveHub() {
   }
   onAirChanged.on(refresh)
   void refresh()
-  setInterval(() => isOpen() && refresh(), REFRESH_MS)
+  layerOpened.on(every(REFRESH_MS, refresh, () => isOpen() && seen()))
 }

@@ -1,5 +1,6 @@
 import { features } from '../audio/features'
 import { setText } from '../core/controls'
+import { every } from '../core/every'
 import { part } from '../core/markup'
 import { inDesktopShell } from '../core/platform/platform'
 import { setStatus } from '../core/status/status'
@@ -7,6 +8,7 @@ import { storedFlag, storeFlag } from '../core/store'
 import { lyrics } from '../lyrics/lyric_state'
 import { switchRow } from '../shell/settings/row'
 import { currentItem } from '../songs/list'
+import { onAir, onAirChanged } from './card'
 
 // The line over a broadcast: song, artist, tempo.
 
@@ -59,5 +61,5 @@ export function startLiveInfo() {
     paint,
   }
   paint()
-  setInterval(paint, PAINT_MS)
+  onAirChanged.on(every(PAINT_MS, paint, () => onAir))
 }

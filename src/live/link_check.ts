@@ -1,6 +1,7 @@
 import type { RenderServiceStatus, TvStat } from '../../protocol/live'
 import { _copyText } from '../core/clipboard'
 import { setText } from '../core/controls'
+import { every } from '../core/every'
 import { part } from '../core/markup'
 import { onAir, onAirChanged } from './card'
 import { service } from './host'
@@ -105,7 +106,7 @@ export function startLinkCheck() {
     paintRoute()
   }
   onAirChanged.on(follow)
-  setInterval(poll, POLL_MS)
+  onAirChanged.on(every(POLL_MS, poll, () => onAir))
 
   const copy = part('#liveLinkCopy')
   copy.onclick = async () => {

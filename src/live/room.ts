@@ -1,4 +1,5 @@
 import { playerAudio } from '../audio/element'
+import { every, seen } from '../core/every'
 import { part } from '../core/markup'
 import { makePopUp, type PopUp } from '../shell/pop_up'
 import { drawLiveQr } from './qr'
@@ -91,5 +92,5 @@ export function startLiveRoom() {
     button.title = isLive ? '直播中：点击进入直播间' : '直播间：电脑端开启直播模式后可观看'
   })
   void checkLive()
-  setInterval(checkLive, POLL_MS)
+  every(POLL_MS, checkLive, seen)
 }

@@ -1,5 +1,6 @@
 import type { CloudLibrary, CloudSong, CloudState } from '../../protocol/state'
 import { keep } from '../core/db/kept'
+import { awake, every } from '../core/every'
 import { _runLog, _runLogMirror } from '../core/runlog/runlog'
 import { _accLoggedIn, _accToken } from '../core/server/account'
 import { ask } from '../core/server/ask'
@@ -324,6 +325,6 @@ export function startStateSync() {
   })
   songsRemoved.on(songsTakenOut)
   setTimeout(_plStatePull, START_MS)
-  setInterval(_plStatePull, EACH_MS)
+  every(EACH_MS, _plStatePull, awake)
   addEventListener('online', () => due() && void _plStatePull())
 }

@@ -72,6 +72,7 @@ export function startBackground() {
   pageShown.on(show)
   // By a headset or the platform itself: then the next touch means something else.
   onPlayer('playing', () => setRtBgPending(false))
+  onPlayer('play', _zvBgStartSampler)
   addEventListener('pointerdown', _rtBgGesture)
   addEventListener('touchstart', _rtBgGesture, { passive: true })
 }
@@ -211,6 +212,8 @@ function sample() {
     rt: !!_rt,
     paused: el.paused,
   })
+  // Who pauses there may never come back: the next play begins to look again.
+  if (el.paused && !(stay.released && stay.wantPlay && stay.playTries < PLAY_TRIES)) _zvBgStopSampler()
   if (_plManualPause) return
   if (stay.released) {
     // Once it sounds, a pause is somebody's wish.

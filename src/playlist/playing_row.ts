@@ -1,6 +1,7 @@
 import { playerAudio } from '../audio/element'
 import { features } from '../audio/features'
 import { setText } from '../core/controls'
+import { every, seen } from '../core/every'
 import { copyOf } from '../core/markup'
 import { clamp } from '../core/text'
 import { songLength, songTime } from '../playback/position'
@@ -97,11 +98,7 @@ export function startPlayingRow() {
     _plBpmSync()
     _plCdPaint()
   }
-  let timer = 0
-  panelToggled.on(() => {
-    clearInterval(timer)
-    if (panelOpen()) timer = window.setInterval(tick, TICK_MS)
-  })
+  panelToggled.on(every(TICK_MS, tick, () => panelOpen() && seen()))
   let known: HTMLElement | null = null
   listDrawn.on(() => {
     tick()

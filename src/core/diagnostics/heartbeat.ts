@@ -1,5 +1,6 @@
 import type { ClientErrorEntry, HeartbeatBody } from '../../../protocol/client'
 import { _zvCid } from '../client_id'
+import { awake, every } from '../every'
 import { hooks } from '../hooks'
 import { _jankN, _jankWorst } from '../runlog/jank'
 import { _runLog, _runLogBase, _runLogTail } from '../runlog/runlog'
@@ -15,6 +16,8 @@ declare module '../hooks' {
 
 const BEAT_MS = 10_000
 const FIRST_MS = 2500
+/** Nobody sees the page, and nothing plays: just often enough to count as present. */
+const REST_MS = 25_000
 /** Beats that a stuck server never answers would take up all of the browser's connections to it, which the songs need. */
 const PATIENCE_MS = 2 * BEAT_MS
 const QUEUE = 40
@@ -41,9 +44,11 @@ export function startHeartbeat() {
     _panelReportError(reason?.message || reason || 'unhandledrejection', 'promise'),
   )
   let half = 0
-  setInterval(() => {
+  const beat = () => {
     if (++half % 2 === 0 || isWatched) void _panelBeat()
-  }, BEAT_MS / 2)
+  }
+  every(BEAT_MS / 2, beat, awake)
+  every(REST_MS, _panelBeat, () => !awake())
   setTimeout(_panelBeat, FIRST_MS)
 }
 

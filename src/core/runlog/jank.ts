@@ -1,3 +1,4 @@
+import { awake, every } from '../every'
 import { hooks } from '../hooks'
 import { _runLog, _runLogMirror } from './runlog'
 
@@ -18,9 +19,9 @@ export let _jankN = 0
 /** Notices when the page's thread stood still: a timer that comes late. */
 export function startJankProbe() {
   let last = performance.now()
-  setInterval(() => {
+  const tick = (first: boolean) => {
     const now = performance.now()
-    const drift = Math.round(now - last - TICK_MS)
+    const drift = first ? 0 : Math.round(now - last - TICK_MS)
     last = now
     _jankWorst = Math.max(_jankWorst, drift)
     if (drift <= BLOCKED_MS) return
@@ -28,5 +29,6 @@ export function startJankProbe() {
     const work = (hooks.currentWork?.() ?? 'idle') + (document.hidden ? '/hidden' : '')
     _runLog('jank', `lag=${drift}ms worst=${_jankWorst}ms n=${_jankN} op=${work}`)
     _runLogMirror()
-  }, TICK_MS)
+  }
+  every(TICK_MS, tick, awake)
 }

@@ -1,3 +1,4 @@
+import { every, seen } from '../../core/every'
 import { addLayer, askLayer, layerOpen, layerOpened } from '../../core/layers'
 import { copyOf, part } from '../../core/markup'
 import { pageSize } from '../../core/page'
@@ -145,8 +146,11 @@ export function startAllList() {
   const button = part('#lyricsListBtn')
   button.onclick = _onLyricsListClick
   button.hidden = false
-  new MutationObserver(_syncLyrHud).observe(panel(), { attributeFilter: ['class'] })
+  const follow = every(FOLLOW_MS, _laFollowTick, () => isOpen() && seen())
+  new MutationObserver(() => {
+    _syncLyrHud()
+    follow()
+  }).observe(panel(), { attributeFilter: ['class'] })
   _syncLyrHud()
   lyricsChanged.on(buildLyricsAllList)
-  setInterval(_laFollowTick, FOLLOW_MS)
 }

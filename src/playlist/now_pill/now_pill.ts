@@ -1,4 +1,5 @@
 import { setText } from '../../core/controls'
+import { every, seen } from '../../core/every'
 import { part } from '../../core/markup'
 import { isPlaying } from '../../playback/fades'
 import { songTime } from '../../playback/position'
@@ -74,10 +75,6 @@ export function startNowPill() {
   addEventListener('resize', update)
   listDrawn.on(update)
   playStateChanged.on(update)
-  let timer = 0
-  panelToggled.on((open) => {
-    clearInterval(timer)
-    if (open) timer = window.setInterval(update, TICK_MS)
-    update()
-  })
+  panelToggled.on(update)
+  panelToggled.on(every(TICK_MS, update, () => panelOpen() && seen()))
 }

@@ -1,6 +1,7 @@
 import { features } from '../../audio/features'
 import { _spectrumOn } from '../../audio/spectrum_mode'
 import { event } from '../../core/events'
+import { every, seen } from '../../core/every'
 import { hooks } from '../../core/hooks'
 import { _LITE_MODE, inDesktopShell } from '../../core/platform/platform'
 import { calm } from '../../core/rest'
@@ -27,6 +28,7 @@ import {
 } from './library'
 import { milkCN } from './names'
 import {
+  checkTap,
   loadWanted,
   milkActive,
   milkFellBack,
@@ -49,6 +51,7 @@ const ON = 'zv_milkdrop'
 const CURRENT = 'zv_milk_preset'
 /** The page has its picture and its song by then. */
 const AUTO_MS = 2500
+const CHECK_MS = 3000
 /** Seconds over which one preset becomes another: one that was picked, and one that comes by itself. */
 export const PICK_BLEND = 1.6
 const DRIFT_BLEND = 2.7
@@ -77,6 +80,7 @@ export function startMilk() {
   judgeLastTrial()
   readMilkFx()
   hooks.milkActive = milkActive
+  milkChanged.on(every(CHECK_MS, checkTap, () => milkActive() && seen()))
   hooks.milkOff = disable
   milkFellBack.on((name) => {
     if (name) setCurrent(name)

@@ -49,7 +49,6 @@ export const milkFellBack = event<string>('milkFellBack')
 export const milkStuck = event('milkStuck')
 
 const FRAME_MS = 16
-const CHECK_MS = 3000
 /** A song may be in a silent place. */
 const LINK_MS = 600
 const FAILED_MOST = 30
@@ -71,7 +70,6 @@ export async function startVisual() {
   // Hidden in any other way it would no longer take the pointer, which drags through the lyrics.
   stars.canvas.style.opacity = '0'
 
-  const timer = setInterval(checkTap, CHECK_MS)
   const offs = [
     chainChanged.on(connectTap),
     pageShown.on(checkTap),
@@ -91,7 +89,6 @@ export async function startVisual() {
     failed: 0,
     waits: false,
     end() {
-      clearInterval(timer)
       endFrames()
       for (const off of offs) off()
     },
@@ -207,7 +204,7 @@ async function listenToSong() {
 }
 
 /** The chain and the context come and go; a hidden page is left alone. */
-async function checkTap() {
+export async function checkTap() {
   if (!visual || document.hidden) return
   await ctxResumed()
   if (!visual || document.hidden) return

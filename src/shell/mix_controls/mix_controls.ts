@@ -1,6 +1,8 @@
 import { _rt, chainChanged } from '../../audio/chain'
 import { features } from '../../audio/features'
+import { every, seen } from '../../core/every'
 import { _hapt } from '../../core/haptics'
+import { layerOpened } from '../../core/layers'
 import { part } from '../../core/markup'
 import { _rotRect, pageSize } from '../../core/page'
 import { setStatus } from '../../core/status/status'
@@ -24,6 +26,7 @@ import {
 import { isPlaying } from '../../playback/fades'
 import { setPlayerPanel } from '../../playlist/panel/panel'
 import { openRow, switchRow } from '../settings/row'
+import { settingsOpen } from '../settings/settings'
 import { type HoldCard, holdCard } from './hold_card'
 
 // The crossfade's rows in the settings, and the mix button beside the volume. A long press offers all choices at once.
@@ -157,7 +160,7 @@ function startRows() {
   }
   xfChanged.on(dim)
   dim()
-  setInterval(() => xfOnBeat && beatRow.checkVisibility() && paintBeat(), 1000)
+  layerOpened.on(every(1000, paintBeat, () => xfOnBeat && settingsOpen() && seen()))
 }
 
 /** The card of the mix button, for the tips. */

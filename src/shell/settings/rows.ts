@@ -1,6 +1,7 @@
 import { _zvNight, nightChanged, normChanged, normOn, setNight, setNorm } from '../../audio/loudness'
 import { _specLocalLocked, _specSrc, _spectrumOn, spectrumModeChanged } from '../../audio/spectrum_mode'
 import { _zvDialog } from '../../core/dialog/dialog'
+import { every, seen } from '../../core/every'
 import { _LITE_GFX, inPhoneApp } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { _lyricsSwSync, showLyrics } from '../../lyrics/controls/lyrics_switch'
@@ -83,7 +84,7 @@ export function startRows() {
     open: () => _zvDialog('📊 播放统计', _zvStatsText()),
     text: () => (_zvListenToday() > 0 ? `今日 ${_zvDur(_zvListenToday())}` : '周 / 月'),
   })
-  setInterval(paintStats, 60_000)
+  every(60_000, paintStats, seen)
   switchRow('autoResumeRow', {
     on: () => _autoResumeOn,
     flip(on) {

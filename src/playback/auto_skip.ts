@@ -3,9 +3,9 @@ import { event } from '../core/events'
 import { setStatus } from '../core/status/status'
 import { storedFlag, storeFlag } from '../core/store'
 import { _plKey } from '../songs/key'
-import { _plItems, currentItem } from '../songs/list'
+import { currentItem } from '../songs/list'
 import { _zvTitle } from '../songs/tags'
-import { _plNext } from './transport'
+import { _plNext, _plNextPeekKey } from './transport'
 
 // A song that cannot be played is skipped, after a moment in which it may still recover. Three in a row are no
 // accident any more: then the switch turns itself off and says so.
@@ -71,7 +71,7 @@ function decideIn(ms: number, el: HTMLMediaElement, key: string) {
       sameKey: true,
       playing: !broken && !el.paused && el.readyState >= HTMLMediaElement.HAVE_FUTURE_DATA,
       readyState: broken ? 0 : el.readyState,
-      hasNext: _plItems.length > 1,
+      hasNext: !!_plNextPeekKey(),
       streak,
     })
     if (decision === 'skip') {

@@ -3,6 +3,7 @@ import { tone } from '../../test/tone'
 import { _plRebuildAudioEl, loadSource, onPlayer, playerAudio, startElement } from '../audio/element'
 import { _setVolume } from '../audio/output'
 import { startStatus } from '../core/status/status'
+import { setOnlineList } from '../online/cloud_rows'
 import {
   _plAutoResume,
   _plIdx,
@@ -19,6 +20,7 @@ import { startFailing } from './failing'
 import { setLeftAt } from './interrupted'
 import { _plPlay } from './play'
 import { songTime } from './position'
+import { setSrcKeys } from './transport'
 
 const song = (name: string, file: File): PlaylistItem => ({ name, file, url: URL.createObjectURL(file) })
 const broken = () => song('broken', new File(['not a song'], 'x.mp3'))
@@ -190,4 +192,22 @@ test('a song that its library has no more is looked for once, then it is dead an
   await expect.poll(() => _plIdx, { timeout: 15_000 }).toBe(1)
   expect(_plItems[0]?._dead).toBe(true)
   file.mockRestore()
+})
+
+test('a broken song of a library that answers blames nobody, and the next one that was shown follows', async () => {
+  const server = vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json({}))
+  const url = `${location.origin}/api/online/file?id=`
+  const next = { id: '2', name: 'next', size: 2, fkey: 'next|2' }
+  setOnlineList([next])
+  setItems([{ name: 'far', size: 1, online: true, oid: '1', lib: 'home', url: `${url}1` }], -1)
+  setSrcKeys(['far|1', next.fkey])
+  _plPlay(0)
+  const said = new Set<unknown>()
+  const heard = setInterval(() => said.add(status()), 20)
+  await expect.poll(() => _plItems[_plIdx]?.name, { timeout: 15_000 }).toBe('next')
+  clearInterval(heard)
+  expect([...said]).toContain('⚠ 无法播放，已自动跳过：far')
+  expect([...said].join()).not.toContain('下线')
+  setSrcKeys(null)
+  server.mockRestore()
 })

@@ -61,11 +61,13 @@ export async function _plPlayOnline(row: OnlineItem, auto = false) {
   if (!stillWanted(request) || playEntry()) return
   const url = songUrl(row, id)
   if (!append({ name, url, size, online: true, oid: id, lib })) return
-  setStatus(
-    _TOUCH_DEV
-      ? '☁ 正在优先在线播放；频谱将按播放进度流式生成，需要离线听时点歌曲右侧 ⬇ 下载'
-      : '☁ 正在在线播放；频谱按播放进度流式生成（重复听后从本机缓存读取）',
-  )
+  // What follows by itself needs no word, and may follow a song that was skipped: that is said now.
+  if (!auto)
+    setStatus(
+      _TOUCH_DEV
+        ? '☁ 正在优先在线播放；频谱将按播放进度流式生成，需要离线听时点歌曲右侧 ⬇ 下载'
+        : '☁ 正在在线播放；频谱按播放进度流式生成（重复听后从本机缓存读取）',
+    )
   if (!_TOUCH_DEV) void _plCloudCache(row, url)
 }
 

@@ -3,7 +3,16 @@ import { hooks } from '../core/hooks'
 import { _plOnlineList } from '../online/cloud_rows'
 import { listChanged } from '../songs/events'
 import { _plKey } from '../songs/key'
-import { _plIdx, _plItems, _plShuffle, currentItem, indexOfKey, playMode, setPlayMode } from '../songs/list'
+import {
+  _plIdx,
+  _plItems,
+  _plShuffle,
+  currentItem,
+  currentKey,
+  indexOfKey,
+  playMode,
+  setPlayMode,
+} from '../songs/list'
 import { _plShufflePeekKey, _plShufflePick, emptyBag, headBack } from './history'
 import { _plNavIdx, _plPlay } from './play'
 import { _plPlayOnline } from './play_online'
@@ -137,6 +146,16 @@ export function _plNextMarkKey(): string {
   const item = currentItem()
   const key = _plSrcPeekKey(1)
   return item && key === _plKey(item) ? '' : key
+}
+
+/** The next song that has not failed; '' when there is none. */
+export function nextAlive(): string {
+  const dead = new Set(_plItems.filter(({ _dead }) => _dead).map(_plKey))
+  const seq = hasSequence() ? (_plSrcKeys ?? []) : keysOfList()
+  const dealt = shuffles() && _plShufflePeekKey(seq)
+  if (dealt && !dead.has(dealt)) return dealt
+  const others = [...round(seq, seq.indexOf(currentKey()), 1)]
+  return firstStartable(others.filter((key) => !dead.has(key)))
 }
 
 /** The song that next will play, whatever the mode. */

@@ -5,10 +5,11 @@ import { _plCloseAudioCtx, audioCtx, ensureAudioCtx } from '../audio/context'
 import { playerAudio, startElement } from '../audio/element'
 import { _plEnsureRealtime, _plFreshAudioCtx, dropChain, startLink } from '../audio/link'
 import { _setVolume, _volGain } from '../audio/output'
-import { _specSrc, _spectrumOn, setSpecSrc } from '../audio/spectrum_mode'
+import { _specSrc, _spectrumOn, setAutoSpecClosed, setSpecSrc, setSpectrumOn } from '../audio/spectrum_mode'
 import { pageHidden, pageShown } from '../core/page_life'
 import { startBackground } from '../playback/background'
 import { _plPause, startFades } from '../playback/fades'
+import { setItems } from '../songs/list'
 import { _specCfg, setSpec } from './config'
 import { _plSpectrumOff, _plSpectrumOn, _plToggleSpecSrc } from './switch'
 
@@ -107,6 +108,19 @@ test('the source switches there and back while the song plays on', async () => {
   await _plToggleSpecSrc()
   expect([_specSrc, audioCtx]).toEqual(['decode', null])
   await native()
+})
+
+test("the wave comes on with the live source, for a song of the user's own too, unless they closed it", async () => {
+  setItems([{ name: 'own', url }], 0)
+  for (const closed of [true, false]) {
+    setSpectrumOn(false)
+    setAutoSpecClosed(closed)
+    await _plToggleSpecSrc()
+    expect([_specSrc, _spectrumOn]).toEqual(['rt', !closed])
+    await _plToggleSpecSrc()
+    expect([_specSrc, _spectrumOn]).toEqual(['decode', false])
+  }
+  setItems([], -1)
 })
 
 test('a second click on the source switch wins over the first, which still tries', async () => {

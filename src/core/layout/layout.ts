@@ -9,7 +9,8 @@ import { _runLog } from '../runlog/runlog'
 
 /** Share of the screen's height that a strip takes. */
 const STRIP = 0.34
-const GLOW = 0.5
+/** Pixels of the glow buffer for one of the screen, along each side: so few that what is drawn there melts. */
+export const GLOW = 1 / 8
 
 export interface Surface {
   canvas: HTMLCanvasElement

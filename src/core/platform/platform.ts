@@ -45,8 +45,6 @@ export const isStandalone =
 export const _LITE_MODE = !inDesktopShell && storedFlag('zv_lite_live')
 /** The light render tier. */
 export const _LITE_GFX = _CAR_MODE || _TV_MODE || _LITE_MODE
-/** Strength of every glow. */
-export const _perfGlow = _LITE_GFX ? 0 : _TOUCH_DEV ? 0.55 : 1
 
 /** The classes by which the styles choose their layout. */
 export function startPlatform() {

@@ -1,7 +1,9 @@
+import { features } from '../../audio/features'
 import { _autoSpecClosed, _spectrumOn } from '../../audio/spectrum_mode'
 import { event } from '../../core/events'
 import { hooks } from '../../core/hooks'
 import { foreground, H, W } from '../../core/layout/layout'
+import { pageShown } from '../../core/page_life'
 import { _LITE_GFX } from '../../core/platform/platform'
 import { _runLog } from '../../core/runlog/runlog'
 import { setStatus } from '../../core/status/status'
@@ -10,9 +12,9 @@ import { _specCfg, setSpec } from '../../spectrum/config'
 import { _camZ } from '../beat_camera'
 import { ctx, t } from '../frame'
 import { hueBase } from '../palette'
-import { bandLine, mirrorBands, mirrorGlow, POINTS, rises } from '../shapes/mirror'
+import { bandLine, GLOW_WIDTH, lineBefore, mirrorBands, mirrorGlow, POINTS, rises } from '../shapes/mirror'
 import { _fxResize, type Gpu, makeGpu, type Target } from './gpu'
-import { tooSlow } from './pace'
+import { lookAnew, tooSlow } from './pace'
 import { _fxRibbon, ribbons } from './ribbons'
 
 // The mirror wave, drawn by the graphics processor on a canvas of its own. Whenever that is not possible, the canvas
@@ -30,16 +32,20 @@ declare module '../../core/hooks' {
 
 /** What is left of the glow in the next frame. */
 const TRAIL = 0.84
-/** What a line adds to it. Six lines may lie over one another, and must not be white. */
-const GLOW = 0.4
+/** What a frame adds to it. */
+const ADDED = 0.32
+/** The width of two blurs, one after the other, in pixels of the glow: a single wide one would leave steps. */
+const BLURS = [1, 2.2]
 const SIDES = [-1, 1]
 
 let gpu: Gpu | null = null
 let dead = false
 let watched = false
 const core = ribbons()
+const halo = ribbons()
 const glow = ribbons()
 const ys = new Float32Array(POINTS)
+const from = new Float32Array(POINTS)
 const place = { left: 0, right: 0, zoom: 1 }
 
 const layer = () => document.getElementById('specFx') as HTMLCanvasElement | null
@@ -58,6 +64,7 @@ function show(on: boolean) {
   shown = on
   const canvas = layer()
   if (canvas) canvas.style.display = on ? 'block' : 'none'
+  lookAnew()
 }
 
 /** Draws the frame, or tells that it must be drawn in 2D. */
@@ -72,7 +79,9 @@ export function _fxDrawFrame() {
     const ready = _fxInit()
     if (!ready) return false
     if (ready.gl.isContextLost()) throw new Error('context lost')
-    if (tooSlow()) throw new Error('too slow')
+    // In silence, the page may draw as seldom as it likes.
+    if (features.level < 0.004) lookAnew()
+    else if (tooSlow()) throw new Error('too slow')
     _fxResize(ready)
     buildLines()
     paint(ready)
@@ -96,6 +105,7 @@ const START_MS = 1500
 
 /** Making it ready takes up to a second, which must not lie between a tap and the sound. */
 export function startGlWave() {
+  pageShown.on(lookAnew)
   const make = () => {
     if (_fxUsable() && !_autoSpecClosed) _fxInit()
   }
@@ -131,7 +141,7 @@ function rebuild() {
 }
 
 function buildLines() {
-  core.end = glow.end = 0
+  core.end = halo.end = glow.end = 0
   place.left = W * _specCfg.marginX
   place.right = W - place.left
   place.zoom = _camZ
@@ -142,10 +152,15 @@ function buildLines() {
     const { width, span } = band
     const hue = base + band.hue
     const rise = bandLine(band)
+    const before = lineBefore(band, rise)
     for (const side of SIDES) {
-      for (let i = 0; i < POINTS; i++) ys[i] = middle + side * (rise[i] as number)
-      _fxRibbon(core, ys, place, width, hue, span, 0.9)
-      _fxRibbon(glow, ys, place, Math.max(1.8, width * 1.7), hue, span, GLOW)
+      for (let i = 0; i < POINTS; i++) {
+        ys[i] = middle + side * (rise[i] as number)
+        from[i] = middle + side * (before[i] as number)
+      }
+      _fxRibbon(core, ys, ys, place, width, 0.5, hue, span, 1)
+      _fxRibbon(halo, ys, ys, place, width, 5 * width, hue, span, 1)
+      _fxRibbon(glow, ys, from, place, GLOW_WIDTH * width, 2, hue, span, 0.6)
     }
   }
 }
@@ -156,26 +171,28 @@ function paint(to: Gpu) {
 
   to.onto(fresh, width, height)
   to.clear()
-  to.blend(gl.SRC_ALPHA)
-  to.draw(glow)
+  to.blend(gl.ONE, gl.ONE_MINUS_SRC_ALPHA)
+  to.draw(glow, 4)
   to.blend(null)
-  const step = Math.max(0.6, 0.08 * mirrorGlow())
-  to.onto(spare, width, height)
-  to.blur(fresh, step / width, 0)
-  to.onto(fresh, width, height)
-  to.blur(spare, 0, step / height)
+  for (const step of BLURS) {
+    to.onto(spare, width, height)
+    to.blur(fresh, step / width, 0)
+    to.onto(fresh, width, height)
+    to.blur(spare, 0, step / height)
+  }
 
   to.onto(now, width, height)
   to.copy(before, TRAIL)
   to.blend(gl.ONE)
-  to.copy(fresh, 1)
+  to.copy(fresh, ADDED)
 
   to.onto(null, canvas.width, canvas.height)
   to.clear()
-  to.copy(now, 1)
+  to.show(now, mirrorGlow())
   // Where lines cross they cover one another: added up, the middle would be white.
-  to.blend(gl.SRC_ALPHA, gl.ONE_MINUS_SRC_ALPHA)
-  to.draw(core)
+  to.blend(gl.ONE, gl.ONE_MINUS_SRC_ALPHA)
+  to.draw(halo, 1, 0, 0.35 * mirrorGlow())
+  to.draw(core, 1, 0.6)
   to.blend(null)
   to.targets = [now, before, fresh, spare]
 }

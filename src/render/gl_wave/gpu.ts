@@ -4,18 +4,37 @@ import { CORNER, type Ribbons } from './ribbons'
 // What the layer needs of WebGL: three programs, and surfaces to draw on that can be read again.
 
 const FLAT = `
-attribute vec2 place; attribute vec4 color; attribute vec2 edge; varying vec4 c; varying vec2 e;
+attribute vec2 place; attribute vec4 color; attribute vec3 edge; varying vec4 c; varying vec3 e;
 void main() { c = color; e = edge; gl_Position = vec4(place, 0., 1.); }`
+/** A line with a white heart; or, with `halo` above 0, only the light around it, as far as its ribbon reaches. */
 const COLORED = `
-precision mediump float; varying vec4 c; varying vec2 e;
-void main() { gl_FragColor = vec4(c.rgb, c.a * clamp(e.y * (1. - abs(e.x)), 0., 1.)); }`
+precision mediump float; varying vec4 c; varying vec3 e; uniform float soft; uniform float heart; uniform float halo;
+void main() {
+  float off = abs(e.x) * e.y;
+  float fades = 1. - abs(e.x);
+  float line = halo > 0. ? 0. : clamp((e.z - off) / soft + .5, 0., 1.) * c.a;
+  vec3 color = mix(c.rgb, vec3(1.), heart * clamp(1. - off / e.z, 0., 1.));
+  gl_FragColor = vec4(color * line + c.rgb * halo * fades * fades * c.a, line);
+}`
 const FULL = `
 attribute vec2 place; varying vec2 uv;
 void main() { uv = place * .5 + .5; gl_Position = vec4(place, 0., 1.); }`
-/** With 8 bits a channel, the last light would never fade: what is rounded is rounded down. */
+/** Channels have 8 bits: without the noise, soft light would stand in steps, and the last of it never fade. */
 const COPY = `
-precision mediump float; varying vec2 uv; uniform sampler2D from; uniform float factor;
-void main() { gl_FragColor = texture2D(from, uv) * factor - step(factor, .99) * .002; }`
+precision mediump float; varying vec2 uv; uniform sampler2D from; uniform float factor; uniform float noise;
+void main() {
+  float grain = fract(dot(mod(gl_FragCoord.xy, 16.), vec2(.7549, .5698)) + noise) - .5;
+  gl_FragColor = texture2D(from, uv) * factor + grain / 255.;
+}`
+/** Bright light keeps its colour: it nears full strength and never passes it. */
+const SHOW = `
+precision mediump float; varying vec2 uv; uniform sampler2D from; uniform float factor; uniform float noise;
+void main() {
+  float grain = fract(dot(mod(gl_FragCoord.xy, 16.), vec2(.7549, .5698)) + noise) - .5;
+  vec3 light = texture2D(from, uv).rgb;
+  float most = max(max(light.r, light.g), max(light.b, .001));
+  gl_FragColor = vec4(light * (1. - exp(-factor * most)) / most + grain / 255., 1.);
+}`
 /** A Gaussian over nine pixels: between two of them, one reading gives both. */
 const BLUR = `
 precision mediump float; varying vec2 uv; uniform sampler2D from; uniform vec2 way;
@@ -45,9 +64,12 @@ export function makeGpu(canvas: HTMLCanvasElement) {
 
   const wave = program(gl, FLAT, COLORED)
   const copy = program(gl, FULL, COPY)
+  const show = program(gl, FULL, SHOW)
   const blur = program(gl, FULL, BLUR)
-  const factor = gl.getUniformLocation(copy, 'factor')
   const way = gl.getUniformLocation(blur, 'way')
+  const soft = gl.getUniformLocation(wave, 'soft')
+  const heart = gl.getUniformLocation(wave, 'heart')
+  const halo = gl.getUniformLocation(wave, 'halo')
   const full = gl.createBuffer()
   gl.bindBuffer(gl.ARRAY_BUFFER, full)
   gl.bufferData(gl.ARRAY_BUFFER, new Float32Array([-1, -1, 1, -1, -1, 1, 1, 1]), gl.STATIC_DRAW)
@@ -61,6 +83,13 @@ export function makeGpu(canvas: HTMLCanvasElement) {
     gl.vertexAttribPointer(0, 2, gl.FLOAT, false, 0, 0)
     gl.bindTexture(gl.TEXTURE_2D, texture)
     gl.drawArrays(gl.TRIANGLE_STRIP, 0, 4)
+  }
+
+  const put = (how: WebGLProgram, from: Target, by: number) => {
+    gl.useProgram(how)
+    gl.uniform1f(gl.getUniformLocation(how, 'factor'), by)
+    gl.uniform1f(gl.getUniformLocation(how, 'noise'), Math.random())
+    fill(from)
   }
 
   return {
@@ -81,26 +110,28 @@ export function makeGpu(canvas: HTMLCanvasElement) {
       gl.clearColor(0, 0, 0, 1)
       gl.clear(gl.COLOR_BUFFER_BIT)
     },
-    copy(from: Target, by: number) {
-      gl.useProgram(copy)
-      gl.uniform1f(factor, by)
-      fill(from)
-    },
+    copy: (from: Target, by: number) => put(copy, from, by),
+    show: (from: Target, by: number) => put(show, from, by),
     blur(from: Target, x: number, y: number) {
       gl.useProgram(blur)
       gl.uniform2f(way, x, y)
       fill(from)
     },
-    draw({ corners, end }: Ribbons) {
+    /** `edge` is the width over which a line ends, in pixels; `white` how much of its colour its middle loses. With
+     *  `light`, what is drawn is not the lines but the light around them. */
+    draw({ corners, end }: Ribbons, edge: number, white = 0, light = 0) {
       if (!end) return
       gl.useProgram(wave)
+      gl.uniform1f(soft, edge)
+      gl.uniform1f(heart, white)
+      gl.uniform1f(halo, light)
       gl.bindBuffer(gl.ARRAY_BUFFER, lines)
       gl.bufferData(gl.ARRAY_BUFFER, corners.subarray(0, end), gl.DYNAMIC_DRAW)
       gl.enableVertexAttribArray(1)
       gl.enableVertexAttribArray(2)
       gl.vertexAttribPointer(0, 2, gl.FLOAT, false, CORNER * 4, 0)
       gl.vertexAttribPointer(1, 4, gl.FLOAT, false, CORNER * 4, 8)
-      gl.vertexAttribPointer(2, 2, gl.FLOAT, false, CORNER * 4, 24)
+      gl.vertexAttribPointer(2, 3, gl.FLOAT, false, CORNER * 4, 24)
       gl.drawArrays(gl.TRIANGLE_STRIP, 0, end / CORNER)
     },
     /** How what is drawn joins what is there. */

@@ -1,21 +1,20 @@
 import { features } from '../../audio/features'
 import { _spectrumOn } from '../../audio/spectrum_mode'
-import { glow } from '../../core/layout/layout'
+import { GLOW, glow } from '../../core/layout/layout'
 import { _LITE_GFX } from '../../core/platform/platform'
 import type { WaveStyle } from '../../skins/spectrum_forms'
 import { _specCfg } from '../../spectrum/config'
-import { ctx, DPR, drawOn, H, t, W } from '../frame'
+import { _pfN, ctx, DPR, drawOn, H, t, W } from '../frame'
 import { drawShape } from './shapes'
 import { drawForGlow } from './wave'
 
 // The shape is drawn a second time, small, onto a surface that fades slowly. Laid under the sharp shape, it is a
 // thick light that trails behind whatever moves.
 
-/** The small surface's pixels for one of the screen, along each side. */
-const SCALE = 0.5
-/** What each frame takes from the light of those before. A little less, and dim light would never fade: 3 parts of 255
- *  less 16 % are rounded to 3 again. */
-const FADE = 'rgba(0,0,0,0.17)'
+/** What is left of the light after each frame. */
+const KEPT = 0.83
+/** How much of it is seen. With 8 bits, 2 parts of 255 less 17 % are 2 again: this leaves a single one of them. */
+const SHOWN = 0.72
 /** Shapes that are nothing but soft light: a glow on top would burn them out. */
 const SOFT: ReadonlySet<string> = new Set<WaveStyle>(['aurora', 'oil', 'cover-particles'])
 /** Frames of silence after which nothing is left of it. */
@@ -38,16 +37,20 @@ export function _glowAccum() {
   drawn = shape
   ctx.save()
   ctx.globalCompositeOperation = 'lighter'
+  ctx.globalAlpha = SHOWN
   ctx.drawImage(glow.canvas, 0, 0, W, H)
   ctx.restore()
   // For the next frame: in this one, everything would wait until it is drawn.
-  drawOn(glow.ctx, addShape, W, H, SCALE * DPR)
+  drawOn(glow.ctx, addShape, W, H, GLOW * DPR)
 }
 
 function addShape() {
-  ctx.globalCompositeOperation = 'destination-out'
-  ctx.fillStyle = FADE
-  ctx.fillRect(0, 0, W, H)
+  // Half a pixel aside, every other frame back: each pixel mixes with its neighbours, and old light melts away.
+  const aside = (_pfN % 2 ? 0.4 : -0.4) / DPR
+  ctx.globalCompositeOperation = 'copy'
+  ctx.globalAlpha = KEPT
+  ctx.drawImage(glow.canvas, aside, aside, W, H)
   ctx.globalCompositeOperation = 'source-over'
-  drawForGlow(SCALE, drawShape)
+  ctx.globalAlpha = 1
+  drawForGlow(GLOW, drawShape)
 }

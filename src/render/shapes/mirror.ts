@@ -1,8 +1,8 @@
 import { features } from '../../audio/features'
-import { _LITE_GFX, _perfGlow } from '../../core/platform/platform'
-import { hsl, hsla, lerp } from '../../core/text'
+import { _LITE_GFX } from '../../core/platform/platform'
+import { hsla } from '../../core/text'
 import { _specCfg } from '../../spectrum/config'
-import { ctx, H, t } from '../frame'
+import { _pfN, ctx, H, t } from '../frame'
 import { _shapeScale, lowCut, type Wave } from './wave'
 
 // Three waves, for the low, middle and high bands, each mirrored at the centre line. The WebGL layer draws the same
@@ -18,8 +18,17 @@ export interface Band {
   /** Colours: degrees from the palette's first, and how far they go to the other end. */
   hue: number
   span: number
+  /** Its lines in the last frame whose glow was drawn and in the one before, and the last one's number. */
+  kept: Float32Array
+  before: Float32Array
+  drawn: number
 }
-const band = (hue: number, span: number): Band => ({ from: 0, to: 0, amp: 0, width: 0, hue, span })
+/** Points of a line from end to end. */
+export const POINTS = _LITE_GFX ? 64 : 128
+const band = (hue: number, span: number): Band => {
+  const [kept, before] = [new Float32Array(POINTS), new Float32Array(POINTS)]
+  return { from: 0, to: 0, amp: 0, width: 0, hue, span, kept, before, drawn: 0 }
+}
 const BANDS = [band(0, 60), band(90, 90), band(200, 130)] as const
 
 /** The three bands as the settings and the sound have them now; the high one comes last and lies on top. */
@@ -46,49 +55,136 @@ export function rises({ from, to, amp }: Band) {
   for (let i = from; i < to; i++) if ((features.spec[i] as number) * amp >= 0.5) return true
   return false
 }
-/** Points of a line from end to end, and how far each rises, in pixels: through the band's values in soft bends. */
-export const POINTS = _LITE_GFX ? 64 : 128
 const line = new Float32Array(POINTS)
+/** How far each point of the band's line rises, in pixels. It leads through the band's values, bends softly and never
+ *  swings beyond them. */
 export function bandLine({ from, to, amp }: Band) {
   const { spec } = features
+  const slopeAt = (k: number) => {
+    if (k === from || k === to - 1) return 0
+    const before = (spec[k] as number) - (spec[k - 1] as number)
+    const after = (spec[k + 1] as number) - (spec[k] as number)
+    return before * after > 0 ? (2 * before * after) / (before + after) : 0
+  }
+  let k = -1
+  let a = 0
+  let b = 0
+  let slopeA = 0
+  let slopeB = 0
   for (let i = 0; i < POINTS; i++) {
     const at = from + (i / (POINTS - 1)) * (to - from - 1)
-    const k = Math.min(to - 2, Math.floor(at))
-    const bend = 0.5 - 0.5 * Math.cos((at - k) * Math.PI)
-    line[i] = amp * lerp(spec[k] as number, spec[k + 1] as number, bend)
+    const left = Math.min(to - 2, Math.floor(at))
+    if (left !== k) {
+      k = left
+      a = spec[k] as number
+      b = spec[k + 1] as number
+      slopeA = slopeAt(k)
+      slopeB = slopeAt(k + 1)
+    }
+    const u = at - k
+    const rest = 1 - u
+    line[i] =
+      amp *
+      (a * rest * rest * (1 + 2 * u) +
+        b * u * u * (3 - 2 * u) +
+        slopeA * u * rest * rest -
+        slopeB * u * u * rest)
   }
   return line
 }
-/** Radius of the light around the lines, in layout pixels. */
-export const mirrorGlow = () => 16 * _perfGlow * _specCfg.glow * (0.3 + 0.7 * features.gate)
+/** Where that line lay in the frame before: asked once for each frame. The glow covers the way between them. Light would
+ *  else stand wherever a single frame drew its line. */
+export function lineBefore(band: Band, rise: Float32Array) {
+  const { before, kept } = band
+  before.set(_pfN === band.drawn + 1 ? kept : rise)
+  kept.set(rise)
+  band.drawn = _pfN
+  return before
+}
+/** How bright the light around the lines is: 1 with loud music, and as delivered. */
+export const mirrorGlow = () => (_specCfg.glow / 1.4) * (0.3 + 0.7 * features.gate)
+/** So many times as wide as the line is what it adds to the glow. */
+export const GLOW_WIDTH = 8
 
 export function drawMirror(wave: Wave) {
   ctx.lineJoin = ctx.lineCap = 'round'
-  for (const one of mirrorBands()) if (rises(one)) strokeBand(one, wave)
-  ctx.shadowBlur = 0
+  for (const one of mirrorBands()) {
+    if (!rises(one)) continue
+    // Whole degrees are read faster.
+    ctx.strokeStyle = ctx.fillStyle = rainbow(wave, Math.round(wave.hue + one.hue + 30 * t), one.span)
+    if (_shapeScale < 1) addGlow(one, wave)
+    else strokeBand(one, wave)
+  }
+  ctx.globalAlpha = 1
 }
 
-function strokeBand(band: Band, { left, right, cy, hue: base }: Wave) {
+/** Light close to the line: ever narrower strokes, each as many times as wide. */
+const HALO = _LITE_GFX ? [] : [11, 8, 5.4, 3.2]
+
+function strokeBand(band: Band, { left, right, cy }: Wave) {
   const rise = bandLine(band)
-  ctx.lineWidth = band.width
-  ctx.shadowBlur = mirrorGlow() * _shapeScale
-  if (ctx.shadowBlur) ctx.shadowColor = hsl(base + band.hue + band.span / 2, 100, 60)
-  // Whole degrees are read faster.
-  ctx.strokeStyle = rainbowStroke(left, right, Math.round(base + band.hue + 30 * t), band.span)
   const step = (right - left) / (POINTS - 1)
-  for (const side of [-1, 1]) {
-    ctx.beginPath()
-    for (let i = 0; i < POINTS; i++) ctx.lineTo(left + i * step, cy + side * (rise[i] as number))
+  ctx.beginPath()
+  for (const side of [-1, 1])
+    for (let i = 0; i < POINTS; i++) {
+      const y = cy + side * (rise[i] as number)
+      if (i) ctx.lineTo(left + i * step, y)
+      else ctx.moveTo(left, y)
+    }
+  ctx.globalAlpha = Math.min(1, 0.08 * mirrorGlow())
+  for (const wide of HALO) {
+    ctx.lineWidth = wide * band.width
     ctx.stroke()
   }
+  ctx.globalAlpha = 1
+  ctx.lineWidth = band.width
+  ctx.stroke()
+  ctx.globalAlpha = 0.5
+  ctx.lineWidth = band.width / 2
+  ctx.strokeStyle = heart(left, right)
+  ctx.stroke()
+}
+
+/** Both lines of a band, and the way that they have moved. */
+function addGlow(band: Band, { left, right, cy }: Wave) {
+  const rise = bandLine(band)
+  const before = lineBefore(band, rise)
+  const step = (right - left) / (POINTS - 1)
+  const around = (GLOW_WIDTH * band.width) / 2
+  ctx.beginPath()
+  for (const side of [-1, 1]) {
+    const edge = (i: number, far: typeof Math.min) =>
+      cy + side * (far(rise[i] as number, before[i] as number) + (far === Math.max ? around : -around))
+    ctx.moveTo(left, edge(0, Math.max))
+    for (let i = 1; i < POINTS; i++) ctx.lineTo(left + i * step, edge(i, Math.max))
+    for (let i = POINTS - 1; i >= 0; i--) ctx.lineTo(left + i * step, edge(i, Math.min))
+  }
+  ctx.globalAlpha = Math.min(1, 0.17 * mirrorGlow())
+  ctx.fill()
 }
 
 /** Colours along a line that comes out of the dark and goes back into it. */
-function rainbowStroke(x0: number, x1: number, hue: number, span: number) {
-  const colors = ctx.createLinearGradient(x0, 0, x1, 0)
-  colors.addColorStop(0, hsla(hue, 100, 60, 0))
-  colors.addColorStop(0.2, hsla(hue + 0.2 * span, 100, 65, 1))
-  colors.addColorStop(0.8, hsla(hue + 0.8 * span, 100, 65, 1))
-  colors.addColorStop(1, hsla(hue + span, 100, 60, 0))
+function rainbow({ left, right }: Wave, hue: number, span: number) {
+  const colors = ctx.createLinearGradient(left, 0, right, 0)
+  for (const [at, alpha] of ENDS) {
+    colors.addColorStop(at, hsla(hue + at * span, 100, 65, alpha))
+    colors.addColorStop(1 - at, hsla(hue + (1 - at) * span, 100, 65, alpha))
+  }
   return colors
+}
+/** How strong a line is near its ends. */
+const ENDS = [
+  [0, 0],
+  [0.05, 0.16],
+  [0.1, 0.5],
+  [0.15, 0.84],
+  [0.2, 1],
+] as const
+function heart(left: number, right: number) {
+  const white = ctx.createLinearGradient(left, 0, right, 0)
+  for (const [at, alpha] of ENDS) {
+    white.addColorStop(at, `rgba(255,255,255,${alpha})`)
+    white.addColorStop(1 - at, `rgba(255,255,255,${alpha})`)
+  }
+  return white
 }

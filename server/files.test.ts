@@ -58,6 +58,17 @@ test('nothing outside the page and the music can be reached', async () => {
   symlinkSync(server.data, join(server.music, 'folder'))
   writeFileSync(join(server.music, '.hidden.mp3'), bytes)
   expect((await server.ask('/api/online/list')).value).toEqual({ ok: true, items: [] })
+
+  // A folder that is exchanged for a link after the server has seen it.
+  const folder = join(server.music, 'A')
+  mkdirSync(folder)
+  writeFileSync(join(folder, 'secret.mp3'), bytes)
+  const id = await idOf(server, 'secret')
+  expect(await statusOf(server, `/api/online/file?id=${id}`)).toBe(200)
+  rmSync(folder, { recursive: true })
+  symlinkSync(server.data, folder)
+  expect(await statusOf(server, `/api/online/file?id=${id}`)).toBe(404)
+
   for (const way of ['../', '%2e%2e/', '..%2f', '..%5c', '%00', '.', '//']) {
     expect([way, await statusOf(server, `/${way}server.mjs`)]).toEqual([way, 404])
     expect(await statusOf(server, `/api/online/file?id=${way}data/secret.mp3`)).toBe(404)

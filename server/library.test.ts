@@ -85,6 +85,19 @@ test('an upload that is cut off leaves nothing behind', async () => {
   sending.destroy()
   await expect.poll(parts).toEqual([])
   expect(await list(server)).toEqual([])
+
+  request(`${server.base}/api/online/upload?name=a.mp3&acc=x`, { method: 'POST', headers })
+    .on('error', () => {})
+    .write(song)
+  await expect.poll(() => parts().length).toBe(1)
+  await server.restart('SIGKILL')
+  await expect.poll(parts).toEqual([])
+})
+
+test('an upload leaves room on the disk for everything else', async () => {
+  const server = await startServer(['--spare', '1e9'])
+  expect((await upload(server, 'a.mp3')).status).toBe(507)
+  expect(readdirSync(join(server.music, 'uploads'))).toEqual([])
 })
 
 test('a six-digit code leads to a library wherever it is', async () => {

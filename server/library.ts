@@ -101,6 +101,8 @@ export function libraryRoutes({ songs, spectra, store, owner, access, visitors, 
     await sendFile(call, table.file, 'application/octet-stream')
   }
 
+  /** Bytes that are announced and not written yet. */
+  let coming = 0
   async function leaveSpare(size = 0) {
     const disk = await diskOf(songs.root)
     if (disk && disk.free - size < spare) throw new Refusal(507, '服务器的磁盘快满了，放不下这首歌')
@@ -110,17 +112,20 @@ export function libraryRoutes({ songs, spectra, store, owner, access, visitors, 
   async function receive({ req }: Call, part: string) {
     const told = Number(req.headers['content-length']) || 0
     if (told > MOST_BYTES) throw new Refusal(413, '文件太大')
-    await leaveSpare(told)
     const file = await open(part, 'wx')
-    let size = 0
-    let looked = 0
+    let [rest, size, looked] = [told, 0, 0]
+    coming += rest
     try {
+      await leaveSpare(coming)
       req.setTimeout(SILENCE, () => req.destroy())
       // Left open when it fails: a browser looks at the refusal only after all is sent.
       for await (const bytes of req.iterator({ destroyOnReturn: false }) as AsyncIterable<Buffer>) {
         size += bytes.length
         if (size > MOST_BYTES) throw new Refusal(413, '文件太大')
         await file.writeFile(bytes)
+        const awaited = Math.min(rest, bytes.length)
+        rest -= awaited
+        coming -= awaited
         if (size - looked < LOOK_AGAIN) continue
         looked = size
         await leaveSpare()
@@ -128,6 +133,7 @@ export function libraryRoutes({ songs, spectra, store, owner, access, visitors, 
       req.setTimeout(0)
       await file.sync()
     } finally {
+      coming -= rest
       await file.close()
     }
     return size

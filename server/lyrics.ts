@@ -1,11 +1,14 @@
 import { createHash } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import type { LyricCandidate } from '../protocol/recognition'
+import { few, queue } from './limits'
 import type { Song, Songs } from './songs'
 
 const MOST_CANDIDATES = 20
-/** Files read at a time: a system lets a program open some hundreds. */
-const AT_ONCE = 50
+/** Files read at a time: the drive has songs to read too. */
+const AT_ONCE = 2
+/** No lyric is as long, bytes. */
+const LONGEST = 1 << 20
 
 interface Sheet {
   cid: string
@@ -15,6 +18,8 @@ interface Sheet {
   duration: number
   /** What a title is compared with. */
   keys: string[]
+  /** All lines in one, to find the song by any of them. */
+  lines: string
 }
 
 export type Lyrics = ReturnType<typeof createLyrics>
@@ -53,6 +58,7 @@ function sheetOf(path: string, text: string): Sheet {
     duration: minutes ? Number(minutes) * 60 + Number(seconds) : 0,
     // A file is often named "artist - title", or the other way round.
     keys: [...new Set([title, fileName(path), ...fileName(path).split(' - ')].map(plain))].filter(Boolean),
+    lines: plain(text.replace(/\[[^\]]*\]/g, '')),
   }
 }
 
@@ -71,29 +77,20 @@ export function createLyrics(songs: Songs) {
 
   const read = async (path: string) => decode(await readFile(await songs.pathOf({ path })))
 
-  async function eachText(paths: string[], use: (path: string, text: string) => void) {
-    for (let i = 0; i < paths.length; i += AT_ONCE)
-      await Promise.all(
-        paths.slice(i, i + AT_ONCE).map((path) =>
-          read(path).then(
-            (text) => use(path, text),
-            () => {},
-          ),
-        ),
-      )
-  }
-
-  async function update() {
+  /** Reads what is new. Whoever asks meanwhile waits, and finds it read. */
+  const updating = queue()
+  const update = () => updating(readNew)
+  async function readNew() {
     await songs.update(true)
     const fresh = new Map<string, Sheet>()
-    const unread = new Map<string, string>()
-    for (const { path, mark } of songs.lyrics()) {
-      const kept = sheets.get(mark)
-      if (kept?.path === path) fresh.set(mark, kept)
-      else unread.set(path, mark)
-    }
-    await eachText([...unread.keys()], (path, text) =>
-      fresh.set(unread.get(path) as string, sheetOf(path, text)),
+    const reading = few(AT_ONCE)
+    await Promise.all(
+      songs.lyrics().map(async ({ path, mark, size }) => {
+        const kept = sheets.get(mark)
+        if (kept?.path === path) return fresh.set(mark, kept)
+        const text = size < LONGEST && (await reading(() => read(path)).catch(() => ''))
+        return text && fresh.set(mark, sheetOf(path, text))
+      }),
     )
     sheets = fresh
   }
@@ -124,12 +121,8 @@ export function createLyrics(songs: Songs) {
       await update()
       const found = ranked(text)
       const line = plain(text)
-      if (!found.length && line.length > 3) {
-        const byPath = new Map([...sheets.values()].map((sheet) => [sheet.path, sheet]))
-        await eachText([...byPath.keys()], (path, lrc) => {
-          if (plain(lrc.replace(/\[[^\]]*\]/g, '')).includes(line)) found.push(byPath.get(path) as Sheet)
-        })
-      }
+      if (!found.length && line.length > 3)
+        found.push(...[...sheets.values()].filter(({ lines }) => lines.includes(line)))
       return candidates(found)
     },
     /** Lyrics of a song of the library: the file beside it first, then those with its title. */

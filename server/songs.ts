@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import type { Stats } from 'node:fs'
 import { lstat, readdir, realpath, rename, rm, stat } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { basename, join } from 'node:path'
 import { setTimeout as after } from 'node:timers/promises'
 import { Refusal } from './http'
 import { few } from './limits'
@@ -126,13 +126,11 @@ export function createSongs(root: string, store: Store) {
     return found
   }
 
-  /** Where a song or lyric lies. A folder that was exchanged for a link is not followed: it may lead anywhere. */
+  /** Where a song or lyric lies. What was exchanged for a link is not followed: it may lead anywhere. */
   async function pathOf({ path }: { path: string }) {
-    const [top, folder] = await Promise.all([realpath(root), realpath(join(root, dirname(path)))]).catch(
-      () => [],
-    )
-    if (!top || folder !== join(top, dirname(path))) throw new Refusal(404, '文件不在了')
-    return join(root, path)
+    const [top, real] = await Promise.all([realpath(root), realpath(join(root, path))]).catch(() => [])
+    if (!top || real !== join(top, path)) throw new Refusal(404, '文件不在了')
+    return real
   }
 
   async function isThere(path: string) {

@@ -12,8 +12,8 @@ import type { Store } from './store'
 //
 // Pages on a phone know only that port; the relay tells everybody else where it is.
 
-/** Pieces of about a second. Who falls further behind goes on with the newest. */
-const KEPT = 20
+/** Pieces of about half a second. Who falls further behind goes on with the newest. */
+const KEPT = 40
 /** Who has sent nothing for so long may be replaced by anybody, ms. */
 const SILENT = 30_000
 /** A viewer's request waits so long for the next piece, ms. */

@@ -16,7 +16,7 @@ import {
 /** What of the past a reader of the stream may hold, bytes: it only ever goes forward. */
 const CACHE = 8 << 20
 /** A piece is at least this long, s; the next one begins at the key frame that follows. */
-const PIECE = 0.5
+const PIECE = 0.3
 
 export interface Cutter {
   /** The next bytes of the recording, cut anywhere. */

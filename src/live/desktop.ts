@@ -15,7 +15,8 @@ import { startTap, type Tap } from './sound'
 //
 //   off ──press──► starting ──► on ──press, Escape──► off
 //                                │ └──a phone took over───┘
-//                                └──another visual──► feed built anew
+//
+// Another visual shows in the recorded picture by itself.
 
 declare global {
   interface Window {
@@ -34,6 +35,8 @@ interface Broadcast {
   composite: Composite
   feed: Feed
   recovery: number
+  /** The surface at the back that was spoken of last. */
+  visual: HTMLCanvasElement
 }
 let live: Broadcast | null = null
 let tap: Tap | null = null
@@ -41,7 +44,7 @@ let startedAt = 0
 
 async function openFeed() {
   startCapture()
-  const composite = buildComposite({ followsMilk: true, longest: 1920, gap: 30 })
+  const composite = buildComposite({ followsMilk: true, longest: 1920, gap: 30, reshaped })
   try {
     if (!canRecord()) throw new Error('当前内核不支持画布录制')
     const types = [...TYPES, 'video/webm']
@@ -61,7 +64,7 @@ async function openFeed() {
       lost: recoverLater,
       failed: recoverLater,
     })
-    live = { composite, feed, recovery: 0 }
+    live = { composite, feed, recovery: 0, visual: pickViz() }
     window.__zvFeedViz = composite.canvas
   } catch (error) {
     composite.end()
@@ -157,8 +160,8 @@ async function finish() {
 export async function startDesktopLive() {
   if (!(await findHost())) return
   for (const id of ['tvLiveRow', 'liveQrRow', 'livePcAddrHint']) part(`#${id}`).hidden = false
-  const showAddress = (address: string) => {
-    part('#livePcAddr').textContent = address
+  const showAddress = (host: string) => {
+    part('#livePcAddr').textContent = `http://${host}`
   }
   showAddress(`${window.zvPC?.lanIp || '本机IP'}:8790`)
   if (!inDesktopShell)
@@ -204,11 +207,14 @@ async function watch() {
     void service().postMode({ mode: 'canvas' })
     return setStatus('🔴 直播已结束（手机端接管了直播）')
   }
-  if (!live || live.composite.base === pickViz()) return
-  closeFeed()
+  if (!live || live.visual === pickViz()) return
+  live.visual = pickViz()
+  setStatus('🔴 已切换视觉，推流已重新接上')
+}
+
+async function reshaped() {
   try {
-    await openFeed()
-    setStatus('🔴 已切换视觉，推流已重新接上')
+    live?.feed.restart()
   } catch {
     end()
     await tvLive()

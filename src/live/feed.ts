@@ -34,8 +34,9 @@ export interface Feed {
   end(): void
 }
 
-/** Viewers can join, and a new recording be seen, from a key frame on only, ms. */
-const KEY_FRAMES = 1000
+/** Viewers can join, and a new recording be seen, from a key frame on only; and they see nothing younger than the time
+ *  between two of them, ms. */
+const KEY_FRAMES = 500
 
 export const canRecord = () =>
   typeof MediaRecorder === 'function' && 'captureStream' in HTMLCanvasElement.prototype

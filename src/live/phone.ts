@@ -113,7 +113,8 @@ async function begin() {
 
 function record(service: Service, tap: Tap) {
   startCapture()
-  const composite = buildComposite({ followsMilk: false, longest: 960, gap: 38 })
+  const reshaped = () => live?.feed.restart()
+  const composite = buildComposite({ followsMilk: false, longest: 960, gap: 38, reshaped })
   try {
     const feed = startFeed({
       canvas: composite.canvas,

@@ -6,13 +6,18 @@ import type { LiveNow } from '../../protocol/live'
 //
 // Televisions keep their browsers for ten years, so this keeps to what old ones have.
 
-/** A piece is about a second. With so much waiting to be played, s, it plays faster; with more it leaves some out. */
-const AHEAD_CALM = 1.5
-const AHEAD_FAST = 2.2
-const AHEAD_MOST = 3.5
+/** So much should still wait to be played when the next piece arrives, s: above the first it plays faster, down to the
+ *  second. */
+const SPARE_MOST = 0.9
+const SPARE = 0.6
 const FASTER = 1.04
-/** What was seen is of no use any more, s. */
-const BEHIND = 12
+/** How much of what was once needed is forgotten with each piece, s: a line that has faltered may do so again. */
+const FORGET = 0.01
+/** With more than this waiting, s, it leaves out all but the end. */
+const AHEAD_MOST = 3.5
+const AHEAD_CALM = 1
+/** What was seen is of no use any more, s. Old televisions have little room. */
+const BEHIND = 4
 const REST_MS = 1000
 const STILL_MS = 3000
 
@@ -71,6 +76,9 @@ function watch(now: LiveNow, source: MediaSource) {
   let buffer: SourceBuffer
   const { id } = now
   let n = 0
+  /** Where the last piece ended, and the least that waited after it as the next one came, s. */
+  let until = 0
+  let spare = SPARE
 
   const end = () => {
     if (over) return
@@ -89,8 +97,27 @@ function watch(now: LiveNow, source: MediaSource) {
       } catch {
         return end()
       }
-      n = n ? n + 1 : (now.newest ?? 1)
+      // One more than the newest, so that the picture doesn't halt at once.
+      n = n ? n + 1 : Math.max(1, (now.newest ?? 1) - 1)
     })
+
+  /** Holds the picture as close to the newest piece as the line allows. False: the buffer is busy, and tells when it has
+   *  ended. */
+  function keepUp() {
+    const { buffered } = buffer
+    if (!buffered.length) return true
+    const [from, start] = [buffered.start(0), buffered.start(buffered.length - 1)]
+    const to = buffered.end(buffered.length - 1)
+    if (video.currentTime < start) video.currentTime = start
+    if (to - video.currentTime > AHEAD_MOST) video.currentTime = to - AHEAD_CALM
+    if (to > until) spare = Math.min(spare + FORGET, Math.max(0, until - video.currentTime))
+    until = to
+    if (spare > SPARE_MOST) video.playbackRate = FASTER
+    else if (spare < SPARE) video.playbackRate = 1
+    if (video.currentTime - from < BEHIND * 2) return true
+    buffer.remove(from, video.currentTime - BEHIND)
+    return false
+  }
 
   if (source.constructor === Managed) video.disableRemotePlayback = true
   source.addEventListener('sourceopen', () => {
@@ -98,7 +125,7 @@ function watch(now: LiveNow, source: MediaSource) {
     buffer = source.addSourceBuffer(now.type as string)
     buffer.addEventListener('updateend', () => {
       if (over) return
-      if (keepUp(buffer)) next()
+      if (keepUp()) next()
     })
     next()
   })
@@ -107,22 +134,6 @@ function watch(now: LiveNow, source: MediaSource) {
   video.src = URL.createObjectURL(source)
   if (old) URL.revokeObjectURL(old)
   play()
-}
-
-/** Holds the picture close to the newest piece. False: the buffer is busy, and tells when it has ended. */
-function keepUp(buffer: SourceBuffer) {
-  const { buffered } = buffer
-  if (!buffered.length) return true
-  const [from, to] = [buffered.start(0), buffered.end(buffered.length - 1)]
-  const ahead = to - video.currentTime
-  const start = buffered.start(buffered.length - 1)
-  if (video.currentTime < start) video.currentTime = start
-  else if (ahead > AHEAD_MOST) video.currentTime = to - AHEAD_CALM
-  if (ahead > AHEAD_FAST) video.playbackRate = FASTER
-  else if (ahead < AHEAD_CALM) video.playbackRate = 1
-  if (video.currentTime - from < BEHIND * 2) return true
-  buffer.remove(from, video.currentTime - BEHIND)
-  return false
 }
 
 /** Browsers refuse sound until somebody has touched the page: then the picture comes first. */

@@ -78,7 +78,7 @@ const screenHeight = () => {
 const stripHeight = () => Math.max(1, Math.round(innerHeight * STRIP))
 const upright = () => !_isRot90() && !isLandscape()
 /** The main picture itself stands in the strip. */
-const inStrip = () => (wants.specStrip || wants.lvStrip) && upright()
+export const inStrip = () => (wants.specStrip || wants.lvStrip) && upright()
 
 export function resize() {
   const small = inStrip()

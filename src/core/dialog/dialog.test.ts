@@ -88,3 +88,24 @@ test('Escape closes the dialog above a picker, then the picker, and marks each k
   await userEvent.keyboard('{Escape}')
   expect(document.getElementById('zv-picker')).toBeNull()
 })
+
+test.for([320, 390, 1280])('%i px wide, each line of buttons is as wide as the text', async (width) => {
+  await page.viewport(width, 640)
+  for (const labels of [
+    ['📁 整个文件夹', '🎵 选择文件（可多选）'],
+    ['📁 重新导入', '🗑 从列表移除', '知道了'],
+    ['删除', '取消'],
+    ['知道了'],
+  ]) {
+    const text = _zvDialog(
+      '标题',
+      '选择导入方式（已添加的歌曲不会被清空）：',
+      labels,
+    )?.getBoundingClientRect()
+    const boxes = [...veil().querySelectorAll('button')].map((el) => el.getBoundingClientRect())
+    for (const top of new Set(boxes.map((box) => box.top))) {
+      const line = boxes.filter((box) => box.top === top)
+      expect([line[0]?.left, line.at(-1)?.right]).toEqual([text?.left, text?.right])
+    }
+  }
+})

@@ -156,7 +156,7 @@ function startRows() {
     changed: [xfChanged],
   })
   const dim = () => {
-    beatRow.style.opacity = xfLength ? '' : '0.55'
+    beatRow.style.opacity = xfLength ? '' : '0.75'
   }
   xfChanged.on(dim)
   dim()

@@ -83,6 +83,11 @@ test('the page comes compressed, once, and to other origins too', async () => {
   expect(first.headers.get('access-control-allow-origin')).toBe('https://player.example')
   const known = { 'if-modified-since': first.headers.get('last-modified') ?? '' }
   expect((await fetch(`${base}/app.js`, { headers: known })).status).toBe(304)
+  const tag = { 'if-none-match': `"other", ${first.headers.get('etag')}` }
+  expect((await fetch(`${base}/app.js`, { headers: tag })).status).toBe(304)
+  // The tag decides when both come.
+  const other = { ...known, 'if-none-match': '"other"' }
+  expect((await fetch(`${base}/app.js`, { headers: other })).status).toBe(200)
 
   const origin = { origin: 'https://player.example' }
   const preflight = await fetch(`${base}/api/state`, { method: 'OPTIONS', headers: origin })

@@ -172,12 +172,13 @@ export function router(routes: Routes, rest: Answer) {
     const [path = '/', query = ''] = (req.url ?? '/').split(/\?(.*)/s)
     const call: Call = { req, res, path, query: new URLSearchParams(query) }
     allowOrigin(call)
+    res.setHeader('x-content-type-options', 'nosniff')
     try {
       if (req.method === 'OPTIONS') {
         res.setHeader('access-control-allow-methods', 'GET, HEAD, POST, PUT, OPTIONS')
         res.setHeader(
           'access-control-allow-headers',
-          'Authorization, X-ZV-Account, Content-Type, Range, If-Modified-Since',
+          'Authorization, X-ZV-Account, Content-Type, Range, If-Modified-Since, If-None-Match',
         )
         res.setHeader('access-control-max-age', '86400')
         res.writeHead(204).end()

@@ -6,8 +6,12 @@ import { coverPlaces, OTHER } from '../protocol/covers'
 import { type Call, Refusal } from './http'
 
 /** The browser's copy is this one. A file that is older than the copy was put back, and is another one too. */
-export const isFresh = ({ headers }: IncomingMessage, changed: Date) =>
-  headers['if-modified-since'] === changed.toUTCString()
+export function isFresh({ headers }: IncomingMessage, changed: Date, tag: string) {
+  const known = headers['if-none-match']
+  if (known === undefined) return headers['if-modified-since'] === changed.toUTCString()
+  const plain = (text: string) => text.trim().replace(/^W\//, '')
+  return known.split(',').some((one) => plain(one) === '*' || plain(one) === plain(tag))
+}
 
 /** First and last byte asked for. Nothing for a stretch that isn't there, nonsense, and several stretches at once. */
 function stretch(range: string, size: number): [number, number] | undefined {
@@ -49,12 +53,11 @@ export async function sendFile({ req, res }: Call, path: string, type: string, p
     res.setHeader('etag', tag)
     res.setHeader('accept-ranges', 'bytes')
     res.setHeader('cache-control', 'no-cache')
-    res.setHeader('x-content-type-options', 'nosniff')
 
     const { range, 'if-range': known = tag } = req.headers
     // A player that has the beginning of an older file must get the new one whole.
     const part = range !== undefined && [tag, changed].includes(String(known))
-    if (!part && isFresh(req, mtime)) return void res.writeHead(304).end()
+    if (!part && isFresh(req, mtime, tag)) return void res.writeHead(304).end()
     const [start, end] = part ? (stretch(range, size) ?? []) : [0, size - 1]
     if (start === undefined || end === undefined) {
       res.setHeader('content-range', `bytes */${size}`)

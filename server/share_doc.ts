@@ -40,7 +40,6 @@ export function shareRoutes(): Routes {
           'content-disposition': `attachment; filename*=UTF-8''${name}`,
           'content-length': body.length,
           'cache-control': 'no-store',
-          'x-content-type-options': 'nosniff',
         })
         .end(body)
     },

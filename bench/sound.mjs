@@ -193,6 +193,34 @@ export async function player(sound, address, files, source) {
   return page
 }
 
+/** How often a plain tone falls silent, in 5 s: what a busy machine does to every sound, whoever plays it. */
+async function dropouts(sound) {
+  const { chromium } = await import('playwright')
+  const browser = await chromium.launch({
+    ...launchOptions,
+    env: sound.env,
+    ignoreDefaultArgs: ['--mute-audio'],
+  })
+  try {
+    const page = await browser.newPage()
+    await page.evaluate(
+      async ([frequency, gain]) => {
+        const context = new AudioContext({ latencyHint: 'playback' })
+        const tone = new OscillatorNode(context, { frequency })
+        tone.connect(new GainNode(context, { gain })).connect(context.destination)
+        tone.start()
+        await new Promise((next) => setTimeout(next, 1000))
+      },
+      [TONE, LEVEL],
+    )
+    const stop = sound.record()
+    await page.waitForTimeout(5000)
+    return Math.max(0, sounding(await stop()).length - 1)
+  } finally {
+    await browser.close()
+  }
+}
+
 async function listen(sound, address, files, seconds, source) {
   const page = await player(sound, address, files, source)
   try {
@@ -213,16 +241,15 @@ export default async function ({ address }) {
     const lengths = Array.from({ length: SONGS }, (_, i) => 3 + i / 10)
     const files = lengths.map((length, i) => toneFile(join(dir, `${i}.wav`), length))
     const seconds = lengths.reduce((sum, length) => sum + length)
-    const rows = []
+    const rows = [
+      ['dropouts of a plain tone: if there are any, so are clicks and holes', await dropouts(sound), '', '0'],
+    ]
     for (const source of ['rt', 'decode']) {
       const samples = await listen(sound, address, files, seconds, source)
-      // The first song may fade in, and is linked to the audio graph while it sounds.
-      const first = sounding(samples)[0]?.from ?? 0
-      const rest = samples.subarray((first + 1500) * STEP)
-      const runs = sounding(rest)
+      const runs = sounding(samples)
       const holes = runs.slice(1).map(({ from }, i) => from - runs[i].to)
-      const ends = endings(rest)
-      const loudest = Math.max(-100, ...clicks(rest, -100).map(({ db }) => db))
+      const ends = endings(samples)
+      const loudest = Math.max(-100, ...clicks(samples, -100).map(({ db }) => db))
       rows.push(
         [`source ${source}: songs that were heard to their end, of ${SONGS}`, ends.length, ''],
         ['heard of the last 100 ms of a song, at least', Math.min(...ends), 'ms', '90 ms'],

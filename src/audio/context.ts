@@ -18,13 +18,17 @@ export const newAnalyser = (ctx: BaseAudioContext, fftSize = 1024, smoothingTime
 export function ensureAudioCtx(): AudioContext {
   // The platform may close it, too. Nothing sounds through a closed one any more.
   if (audioCtx?.state === 'closed') _plCloseAudioCtx()
-  if (!audioCtx) {
-    const ctx = new AudioContext()
-    analyser = newAnalyser(ctx)
-    audioCtx = ctx
-  }
-  if (audioCtx.state !== 'running') audioCtx.resume().catch(() => {})
-  return audioCtx
+  const ctx = audioCtx ?? newContext()
+  if (ctx.state !== 'running') ctx.resume().catch(() => {})
+  return ctx
+}
+
+function newContext() {
+  // The default hurries, for games, and drops out whenever the machine is busy.
+  const ctx = new AudioContext({ latencyHint: 'playback' })
+  analyser = newAnalyser(ctx)
+  audioCtx = ctx
+  return ctx
 }
 
 /** Makes a context if there is none. */
@@ -65,7 +69,23 @@ export async function _unlockAudioCtx() {
   if (await ctxResumed()) _ctxUnlocked = true
 }
 
+/** One sample. */
+const SILENCE = 'data:audio/wav;base64,UklGRiYAAABXQVZFZm10IBAAAAABAAEAgLsAAAB3AQACABAAZGF0YQIAAAAAAA=='
+
+/** The page's first context holds it up for 0.2 to 0.4 s while the browser opens its way to the loudspeakers, and that
+ *  is not to happen in the first tap. Loading a sound has the browser do it beside the page. */
+function prepare() {
+  const sound = new Audio(SILENCE)
+  sound.oncanplay = () => {
+    if (!audioCtx && !document.hidden)
+      newContext()
+        .suspend()
+        .catch(() => {})
+  }
+}
+
 export function startAudioContext() {
-  for (const type of ['pointerdown', 'touchstart', 'touchend', 'click'])
+  for (const type of ['pointerdown', 'touchstart', 'touchend', 'click', 'keydown'])
     document.addEventListener(type, _unlockAudioCtx, { capture: true, passive: true })
+  if ('requestIdleCallback' in window) requestIdleCallback(prepare)
 }

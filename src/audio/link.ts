@@ -1,8 +1,15 @@
 import { hooks } from '../core/hooks'
-import { _isAndroid } from '../core/platform/platform'
+import { _isAndroid, isComputer } from '../core/platform/platform'
 import { elementReplaced } from '../songs/events'
 import { _rt, type RealtimeChain, setChain } from './chain'
-import { _plCloseAudioCtx, contextGone, ensureAudioCtx, newAnalyser, wakeAudioCtx } from './context'
+import {
+  _plCloseAudioCtx,
+  contextGone,
+  ctxResumed,
+  ensureAudioCtx,
+  newAnalyser,
+  wakeAudioCtx,
+} from './context'
 import { _plRebuildAudioEl, dropSpare, elementTookOver, layReady, playerAudio } from './element'
 import { _eqChain } from './eq'
 import { _applyVolume, _ensureMainGain, _rtTail } from './output'
@@ -56,7 +63,7 @@ function stopWaiting() {
 function build(el: HTMLAudioElement): boolean {
   const ctx = ensureAudioCtx()
   // In a graph that stands still the element would fall silent at once.
-  if (ctx.state !== 'running') return false
+  if (ctx.state !== 'running' && !mayWait(el)) return false
   // All that can fail comes before the link, which is for good.
   const an = newAnalyser(ctx, fftSize, smoothing)
   const main = _ensureMainGain(ctx)
@@ -74,6 +81,19 @@ function build(el: HTMLAudioElement): boolean {
     throw error
   }
   _applyVolume()
+  return true
+}
+
+/** The browser once refused to let the graph run. */
+let refused = false
+
+/** A song that is not heard yet can wait for the graph, which takes a moment to start: linked later, it would click. */
+function mayWait(el: HTMLAudioElement) {
+  if (!isComputer || refused || el.volume > 0.01) return false
+  void ctxResumed().then((runs) => {
+    refused = !runs
+    if (refused && el === playerAudio) _plRebuildAudioEl()
+  })
   return true
 }
 

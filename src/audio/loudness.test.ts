@@ -43,12 +43,13 @@ test('the gain for a level stays within 6 dB', () => {
   expect(gains).toEqual([2, 0.5, 1.2, 2, 1, 1])
 })
 
-/** A second of a tone as a file that plays on and on. */
+/** Half a minute of a tone as a file: one that began anew would leave holes, and count as quieter. */
 function toneUrl(amplitude: number) {
-  const bytes = new DataView(new ArrayBuffer(44 + 2 * RATE))
-  const head = [0x46464952, 36 + 2 * RATE, 0x45564157, 0x20746d66, 16, 0x10001, RATE, 2 * RATE, 0x100002]
-  for (const [i, value] of [...head, 0x61746164, 2 * RATE].entries()) bytes.setUint32(i * 4, value, true)
-  for (let i = 0; i < RATE; i++)
+  const length = 30 * RATE
+  const bytes = new DataView(new ArrayBuffer(44 + 2 * length))
+  const head = [0x46464952, 36 + 2 * length, 0x45564157, 0x20746d66, 16, 0x10001, RATE, 2 * RATE, 0x100002]
+  for (const [i, value] of [...head, 0x61746164, 2 * length].entries()) bytes.setUint32(i * 4, value, true)
+  for (let i = 0; i < length; i++)
     bytes.setInt16(44 + i * 2, amplitude * 32767 * Math.sin((i * 2 * Math.PI * 480) / RATE), true)
   return URL.createObjectURL(new Blob([bytes], { type: 'audio/wav' }))
 }
@@ -57,7 +58,6 @@ async function play(amplitude = 0.34) {
   startElement()
   const el = document.getElementById('playerAudio') as HTMLAudioElement
   elementReplaced(el)
-  el.loop = true
   el.src = toneUrl(amplitude)
   await el.play()
   await ensureAudioCtx().resume()

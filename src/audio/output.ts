@@ -14,6 +14,9 @@ const KEY = 'zv_volume'
 /** Seconds. A shorter way down from full volume is heard as a click. */
 export const QUICK = 0.18
 export const FADE_IN = 0.28
+/** The first samples come a moment after the element says that it plays, and after it was linked: a gain that has risen
+ *  by then would make them a click. */
+const SOON = 0.05
 const SAFETY_MS = 3000
 const STEP_MS = 10
 
@@ -106,15 +109,13 @@ function setOutput(to: number) {
 export function _applyVolume() {
   const gain = chainVolume()
   const to = _zvFadeInArmed ? 0 : _zvVolume
-  if (gain) {
-    // The chain takes the sound over, in the middle of a fade perhaps.
-    if (ramp) {
-      setOutput(playerAudio.volume)
-      ramp = 0
-    }
+  // The chain takes the sound over, before the first note or in the middle of a fade.
+  const takesOver = gain && playerAudio.volume !== 1
+  if (takesOver) {
+    setOutput(playerAudio.volume)
     playerAudio.volume = 1
   }
-  if (gain || !playerAudio.paused) fadeOutput(to, QUICK)
+  if (gain || !playerAudio.paused) fadeOutput(to, QUICK, takesOver ? SOON : 0)
   else setOutput(to)
   volumeChanged()
 }
@@ -173,12 +174,10 @@ export function openOutput() {
   setOutput(_zvVolume)
 }
 
-/** Its first samples come a moment after the element says that it plays: a gain that has risen by then would make them
- *  a click. */
 function fadeIn(seconds: number) {
   clearTimeout(safetyTimer)
   _zvFadeInArmed = false
-  fadeOutput(_zvVolume, seconds, 0.05)
+  fadeOutput(_zvVolume, seconds, SOON)
 }
 
 export function startOutput() {

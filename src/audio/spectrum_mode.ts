@@ -6,7 +6,8 @@ import { currentItem, type PlaylistItem } from '../songs/list'
 // What the user has chosen about the spectrum. It lies with the sound, because the choice decides which way the song
 // takes to the speakers: the player asks here, the spectrum and the picture too.
 
-/** "decode" reads stored tables while the song plays natively, also in the background. "rt" measures what sounds. */
+/** "decode" reads stored tables while the song plays natively (but see `throughGraph`), also in the background. "rt"
+ *  measures what sounds. */
 export type SpecSrc = 'decode' | 'rt'
 
 /** The wave is drawn. */
@@ -43,6 +44,10 @@ export function setSpecSrc(src: SpecSrc, save = true) {
 export function setRealTimeLabel(on: boolean) {
   _plRealTimeLabel = on
 }
+
+/** The song goes through the audio graph. On computers it always does: a hidden page sounds on there, and only the graph
+ *  fades without clicks. */
+export const throughGraph = () => isComputer || _specSrc === 'rt'
 
 /** Songs that no library knows have no table, so with "decode" there is nothing to draw for them. */
 export const _specLocalLocked = (item: PlaylistItem | undefined = currentItem()) =>

@@ -16,7 +16,7 @@ import { _zvSoundGuard } from './sound_guard'
 // What becomes of the sound while the page is out of sight:
 //
 //   Android with a chain   held and watched ──(it stops)──► released to native output ──(shown)──► linked again
-//   source "decode"        context given up; the song plays natively, which platforms leave alone
+//   source "decode"        context given up; the song plays natively, which platforms leave alone. Computers keep it
 //   source "rt"            left alone; if the platform paused the song, the next touch resumes it
 
 declare module '../core/hooks' {
@@ -84,9 +84,10 @@ function hide() {
     _runLog('rt-bg', `hidden playing=${wasPlaying} ctx=${audioCtx?.state ?? '-'}`)
     return _runLogMirror()
   }
-  // Desktops let a hidden page sound, and these two could not find their way into another context.
-  const desktop = !_isAndroid && !_isIOS
-  if (desktop && (hooks.milkActive?.() || hooks.broadcasting?.())) return
+  if (isComputer) return
+  // Televisions let a hidden page sound too, and these two could not find their way into another context.
+  const television = !_isAndroid && !_isIOS
+  if (television && (hooks.milkActive?.() || hooks.broadcasting?.())) return
   _plCloseAudioCtx()
 }
 

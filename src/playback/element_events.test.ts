@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { tone } from '../../test/tone'
 import { _plRebuildAudioEl, loadSource, onPlayer, playerAudio, startElement } from '../audio/element'
-import { _setVolume } from '../audio/output'
+import { _setVolume, chainVolume } from '../audio/output'
 import { startStatus } from '../core/status/status'
 import { setOnlineList } from '../online/cloud_rows'
 import {
@@ -72,7 +72,7 @@ test('a fresh element goes on with song, place, volume and sound', async () => {
   expect(document.getElementById('playerAudio')).toBe(playerAudio)
   expect(old.getAttribute('src')).toBeNull()
   await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(2.1)
-  await expect.poll(() => playerAudio.volume).toBe(0.4)
+  await expect.poll(() => chainVolume()?.gain.value).toBeCloseTo(0.4)
   expect([playerAudio.paused, pauses.mock.calls.length]).toEqual([false, 0])
   _setVolume(1, false)
 })

@@ -18,6 +18,8 @@ import { _plNextPeekKey } from './transport'
 const READY_S = 12
 const LOOK_MS = 2000
 const MOST_S = 0.4
+/** Two songs overlap by that without harm. */
+const LEAST_S = 0.02
 const MEASURE_MS = 500
 
 let looked = 0
@@ -66,6 +68,6 @@ export function measureStart() {
     const { paused, currentTime, playbackRate } = playerAudio
     if (before === playerAudio || paused || !currentTime || which !== way()) return
     const delay = (performance.now() - began) / 1000 - currentTime / playbackRate
-    if (delay < 2 * MOST_S) delays[which] = clamp((delays[which] + delay) / 2, 0, MOST_S)
+    if (delay < 2 * MOST_S) delays[which] = clamp((delays[which] + delay) / 2, LEAST_S, MOST_S)
   }, MEASURE_MS)
 }

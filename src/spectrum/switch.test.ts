@@ -1,17 +1,24 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tone } from '../../test/tone'
-import { _rt, _rtSoundAlive } from '../audio/chain'
-import { _plCloseAudioCtx, audioCtx, ensureAudioCtx } from '../audio/context'
-import { playerAudio, startElement } from '../audio/element'
-import { _plEnsureRealtime, _plFreshAudioCtx, dropChain, startLink } from '../audio/link'
-import { _setVolume, _volGain } from '../audio/output'
-import { _specSrc, _spectrumOn, setAutoSpecClosed, setSpecSrc, setSpectrumOn } from '../audio/spectrum_mode'
 import { pageHidden, pageShown } from '../core/page_life'
-import { startBackground } from '../playback/background'
-import { _plPause, startFades } from '../playback/fades'
-import { setItems } from '../songs/list'
-import { _specCfg, setSpec } from './config'
-import { _plSpectrumOff, _plSpectrumOn, _plToggleSpecSrc } from './switch'
+import { detect } from '../platform/record'
+
+// The platform is a constant of the modules: it must be known before they load. On computers songs never play natively.
+window.ZV_PLATFORM = detect({
+  userAgent: 'Mozilla/5.0 (iPhone; CPU iPhone OS 18_0 like Mac OS X)',
+  maxTouchPoints: 5,
+})
+const chain = await import('../audio/chain')
+const context = await import('../audio/context')
+const element = await import('../audio/element')
+const { _plEnsureRealtime, _plFreshAudioCtx, dropChain, startLink } = await import('../audio/link')
+const output = await import('../audio/output')
+const mode = await import('../audio/spectrum_mode')
+const { startBackground } = await import('../playback/background')
+const { _plPause, startFades } = await import('../playback/fades')
+const { setItems } = await import('../songs/list')
+const { _specCfg, setSpec } = await import('./config')
+const { _plSpectrumOff, _plSpectrumOn, _plToggleSpecSrc } = await import('./switch')
 
 startLink()
 startBackground()
@@ -19,15 +26,15 @@ startFades()
 const url = URL.createObjectURL(tone('A', 30))
 
 beforeEach(async () => {
-  startElement()
-  _setVolume(0.5, false)
-  setSpecSrc('decode')
-  playerAudio.src = url
-  await playerAudio.play()
+  element.startElement()
+  output._setVolume(0.5, false)
+  mode.setSpecSrc('decode')
+  element.playerAudio.src = url
+  await element.playerAudio.play()
 })
 afterEach(() => {
-  playerAudio.pause()
-  _plCloseAudioCtx()
+  element.playerAudio.pause()
+  context._plCloseAudioCtx()
   vi.restoreAllMocks()
 })
 
@@ -37,25 +44,25 @@ function hide(hidden: boolean) {
   else pageShown()
 }
 async function linked() {
-  await expect.poll(() => _plEnsureRealtime() && _rtSoundAlive()).toBe(true)
-  expect(playerAudio.volume).toBe(1)
-  await expect.poll(() => _volGain?.gain.value).toBeCloseTo(0.5)
+  await expect.poll(() => _plEnsureRealtime() && chain._rtSoundAlive()).toBe(true)
+  expect(element.playerAudio.volume).toBe(1)
+  await expect.poll(() => output._volGain?.gain.value).toBeCloseTo(0.5)
 }
 /** The song plays on from where it was. */
 async function goesOn() {
-  const { currentTime } = playerAudio
-  await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(currentTime + 0.2)
+  const { currentTime } = element.playerAudio
+  await expect.poll(() => element.playerAudio.currentTime).toBeGreaterThan(currentTime + 0.2)
 }
 async function native() {
-  expect(_rt).toBeNull()
-  expect(playerAudio.volume).toBe(0.5)
+  expect(chain._rt).toBeNull()
+  expect(element.playerAudio.volume).toBe(0.5)
   await goesOn()
 }
 
 test('a hidden page keeps playing in the decode source, though a visual had linked the song', async () => {
   await linked()
   hide(true)
-  expect(audioCtx).toBeNull()
+  expect(context.audioCtx).toBeNull()
   await native()
   hide(false)
   await linked()
@@ -63,8 +70,8 @@ test('a hidden page keeps playing in the decode source, though a visual had link
 
 test('a context that the platform closed takes neither the song nor the next chain along', async () => {
   await linked()
-  await audioCtx?.close()
-  ensureAudioCtx()
+  await context.audioCtx?.close()
+  context.ensureAudioCtx()
   await native()
   await linked()
 })
@@ -80,7 +87,7 @@ test('an element whose chain is gone is replaced, since no other context would t
 test('music plays and the wave switches where no context can be had', async () => {
   vi.stubGlobal('AudioContext', undefined)
   _plSpectrumOn()
-  expect(_spectrumOn).toBe(true)
+  expect(mode._spectrumOn).toBe(true)
   hide(true)
   hide(false)
   await native()
@@ -92,33 +99,33 @@ test('another analysis size changes the bins, not the sound', async () => {
   await linked()
   const { fftSize } = _specCfg
   setSpec({ fftSize: 4096 })
-  expect(_rt?.db).toHaveLength(2048)
+  expect(chain._rt?.db).toHaveLength(2048)
   await linked()
   setSpec({ fftSize })
 })
 
 test('the source switches there and back while the song plays on', async () => {
   await _plToggleSpecSrc()
-  expect(_specSrc).toBe('rt')
+  expect(mode._specSrc).toBe('rt')
   await linked()
   hide(true)
-  expect(_rt).not.toBeNull()
+  expect(chain._rt).not.toBeNull()
   await goesOn()
   hide(false)
   await _plToggleSpecSrc()
-  expect([_specSrc, audioCtx]).toEqual(['decode', null])
+  expect([mode._specSrc, context.audioCtx]).toEqual(['decode', null])
   await native()
 })
 
 test("the wave comes on with the live source, for a song of the user's own too, unless they closed it", async () => {
   setItems([{ name: 'own', url }], 0)
   for (const closed of [true, false]) {
-    setSpectrumOn(false)
-    setAutoSpecClosed(closed)
+    mode.setSpectrumOn(false)
+    mode.setAutoSpecClosed(closed)
     await _plToggleSpecSrc()
-    expect([_specSrc, _spectrumOn]).toEqual(['rt', !closed])
+    expect([mode._specSrc, mode._spectrumOn]).toEqual(['rt', !closed])
     await _plToggleSpecSrc()
-    expect([_specSrc, _spectrumOn]).toEqual(['decode', false])
+    expect([mode._specSrc, mode._spectrumOn]).toEqual(['decode', false])
   }
   setItems([], -1)
 })
@@ -129,20 +136,20 @@ test('a second click on the source switch wins over the first, which still tries
   state.mockReturnValueOnce('running').mockReturnValueOnce('running').mockReturnValueOnce('running')
   state.mockReturnValue('suspended')
   const first = _plToggleSpecSrc()
-  await expect.poll(() => _specSrc).toBe('rt')
+  await expect.poll(() => mode._specSrc).toBe('rt')
   await _plToggleSpecSrc()
   state.mockRestore()
   await first
-  expect(_specSrc).toBe('decode')
+  expect(mode._specSrc).toBe('decode')
   await native()
 })
 
 test('a pause closes the output, and the next start opens it to the volume of that moment', async () => {
   await linked()
   _plPause()
-  await expect.poll(() => playerAudio.paused).toBe(true)
-  await expect.poll(() => _volGain?.gain.value).toBeLessThan(0.001)
-  await playerAudio.play()
-  _setVolume(0.25, false) // in the middle of the fade
-  await expect.poll(() => _volGain?.gain.value).toBeCloseTo(0.25, 3)
+  await expect.poll(() => element.playerAudio.paused).toBe(true)
+  await expect.poll(() => output._volGain?.gain.value).toBeLessThan(0.001)
+  await element.playerAudio.play()
+  output._setVolume(0.25, false) // in the middle of the fade
+  await expect.poll(() => output._volGain?.gain.value).toBeCloseTo(0.25, 3)
 })

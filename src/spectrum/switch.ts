@@ -71,7 +71,7 @@ export function _plSpectrumOn() {
 export function _plSpectrumOff(quiet = false) {
   if (!quiet) setAutoSpecClosed(true)
   switchOff()
-  const native = !quiet && !fromMic() && _specLinked
+  const native = !quiet && !fromMic() && !isComputer && _specLinked
   if (native) _plRebuildAudioEl()
   if (!quiet) {
     const rest = native
@@ -143,7 +143,7 @@ async function toRealtime() {
 }
 
 function toDecode() {
-  _plCloseAudioCtx()
+  if (!isComputer) _plCloseAudioCtx()
   choose('decode')
   setRealTimeLabel(false)
   setStatus('🔊 后台播放已开（读云端音浪，可后台播放）')

@@ -21,7 +21,7 @@ import {
   eqChanged,
 } from '../../audio/eq'
 import { peqChanged } from '../../audio/peq'
-import { _specSrc, spectrumModeChanged } from '../../audio/spectrum_mode'
+import { spectrumModeChanged, throughGraph } from '../../audio/spectrum_mode'
 import { setSlider, setText } from '../../core/controls'
 import { copyOf, part } from '../../core/markup'
 import { _rotRect, _rotXY } from '../../core/page'
@@ -56,7 +56,7 @@ const END = 13
 const label = () => LABELS[_eqPreset] ?? '平直'
 const rowText = () => (_eqBypass ? '旁路' : label())
 /** While the song plays natively no equaliser is in its way. */
-const heard = () => _specSrc === 'rt'
+const heard = throughGraph
 const effect = () => (_eqPreset === 'off' ? '直通' : heard() ? '实时生效' : '关闭后台播放后生效')
 
 /** +3, -2.5, 0 */

@@ -1,11 +1,17 @@
 import type { ClientErrorEntry, DiagnosticsUpload, HeartbeatBody, RunLogReport } from '../protocol/client'
 import type { PanelClientRow, PanelErrorRow } from '../protocol/panel'
-import { clientAddress } from './address'
+import { clientAddress, isForeign } from './address'
 import { type Call, type Loose, Refusal, type Routes, readJson, textOf } from './http'
 import type { Owner } from './owner'
 import type { Store } from './store'
 
-const MOST_REPORTS = 500
+/** Bytes of a report, of all reports of one sender, and of all together. */
+const LONGEST = 256 << 10
+const SHARE = 4 << 20
+const MOST = 64 << 20
+/** A small one takes its place too. */
+const LEAST = 4096
+
 const MOST_ERRORS = 30
 const MOST_CLIENTS = 300
 /** Players report every 10 s. One that is silent for so long is no longer present, ms. */
@@ -39,20 +45,35 @@ export function createClients(store: Store, owner: Owner) {
   const clients = new Map<string, Client>()
   let errors: PanelErrorRow[] = JSON.parse(store.setting(ERRORS) ?? '[]')
 
-  function keep(cid: unknown, kind: 'log' | 'diag', doc: unknown) {
+  /** Of those reports, as many as these bytes hold. */
+  const keepLatest = (which: string, bytes: number, ...values: string[]) =>
+    store.run(
+      `delete from told where (cid, kind) in (select cid, kind from (
+         select cid, kind, sum(size) over (order by at desc, cid, kind) as held from told where ${which}
+       ) where held > ?)`,
+      ...values,
+      bytes,
+    )
+
+  function keep({ req }: Call, cid: unknown, kind: 'log' | 'diag', doc: unknown) {
     const id = textOf(cid).slice(0, 100)
     if (!id) return
+    const text = JSON.stringify(doc)
+    const size = Math.max(LEAST, Buffer.byteLength(text))
+    // Any website may send reports from a device of the house: they push out no others.
+    const sender = `${clientAddress(req)} ${isForeign(req) ? req.headers.origin : ''}`
     store.atomic(() => {
       store.run(
-        'insert or replace into reports values (?, ?, ?, ?)',
+        'insert or replace into told values (?, ?, ?, ?, ?, ?)',
         id,
         kind,
+        sender,
         Date.now(),
-        JSON.stringify(doc),
+        size,
+        text,
       )
-      store.run(
-        `delete from reports where at <= (select at from reports order by at desc limit 1 offset ${MOST_REPORTS})`,
-      )
+      keepLatest('sender = ?', SHARE, sender)
+      keepLatest('true', MOST)
     })
   }
 
@@ -95,14 +116,14 @@ export function createClients(store: Store, owner: Owner) {
 
   const routes: Routes = {
     'POST /api/client/param': async (call) => {
-      const body = await readJson<HeartbeatBody & RunLogReport>(call)
-      if (body.prevSession === true) keep(body.cid, 'log', body)
+      const body = await readJson<HeartbeatBody & RunLogReport>(call, LONGEST)
+      if (body.prevSession === true) keep(call, body.cid, 'log', body)
       else heard(body, call)
       return { ok: true, wantDiag, watched: Date.now() - watched < WATCHED }
     },
     'POST /api/client/diag': async (call) => {
-      const body = await readJson<DiagnosticsUpload>(call)
-      keep(body.cid, 'diag', body)
+      const body = await readJson<DiagnosticsUpload>(call, LONGEST)
+      keep(call, body.cid, 'diag', body)
       return { ok: true }
     },
     /** Asks every page for a snapshot; it comes with the next heartbeats. */
@@ -114,7 +135,7 @@ export function createClients(store: Store, owner: Owner) {
     'GET /panel/client-diag': (call) => {
       owner.check(call)
       const row = store.get<{ doc: string }>(
-        "select doc from reports where cid = ? and kind = 'diag'",
+        "select doc from told where cid = ? and kind = 'diag'",
         call.query.get('cid') ?? '',
       )
       if (!row) throw new Refusal(404, '这个客户端还没有上报诊断')
@@ -127,7 +148,7 @@ export function createClients(store: Store, owner: Owner) {
     present: () => [...clients.values()].filter(({ at }) => at > Date.now() - PRESENT).length,
     rows(): PanelClientRow[] {
       watched = Date.now()
-      const told = store.all<{ cid: string }>("select cid from reports where kind = 'diag'")
+      const told = store.all<{ cid: string }>("select cid from told where kind = 'diag'")
       const withDiag = new Set(told.map(({ cid }) => cid))
       return [...clients.values()].map(({ at, ...client }) => ({
         ...client,
@@ -139,7 +160,7 @@ export function createClients(store: Store, owner: Owner) {
     /** The run logs that pages sent last. */
     logs: () =>
       store
-        .all<{ doc: string }>("select doc from reports where kind = 'log' order by at desc limit 20")
+        .all<{ doc: string }>("select doc from told where kind = 'log' order by at desc limit 20")
         .map(({ doc }) => JSON.parse(doc)),
   }
 }

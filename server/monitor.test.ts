@@ -39,3 +39,17 @@ test('the owner sees who plays what, and each error once', async () => {
       401,
     )
 })
+
+test('a website that sends reports pushes out none of the players', async () => {
+  const server = await startServer()
+  const send = async (cid: string, size: number, headers = {}) => {
+    const body = { cid, ver: 'v1', diag: { text: 'x'.repeat(size) } }
+    return (await server.ask('/api/client/diag', body, { headers })).status
+  }
+  await send('player', 10)
+  const website = { origin: 'https://evil.example' }
+  expect(await send('large', 300_000, website)).toBe(413)
+  for (let i = 0; i < 20; i++) expect(await send(`fake ${i}`, 250_000, website)).toBe(200)
+  const kept = async (cid: string) => (await server.ask(`/panel/client-diag?cid=${cid}`)).status
+  expect([await kept('player'), await kept('fake 19'), await kept('fake 0')]).toEqual([200, 200, 404])
+})

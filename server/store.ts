@@ -32,9 +32,11 @@ const tables = `
   create table if not exists songs (
     id text primary key, path text not null unique, mark text not null, title text) without rowid;
   create index if not exists songs_mark on songs (mark);
-  -- The latest errors, run log and diagnostics of each page.
-  create table if not exists reports (
-    cid text not null, kind text not null, at integer not null, doc text not null, primary key (cid, kind)) without rowid;
+  -- The latest run log and diagnostics of each page. "size" is what it counts for, "sender" whose share it takes.
+  drop table if exists reports;
+  create table if not exists told (
+    cid text not null, kind text not null, sender text not null, at integer not null, size integer not null,
+    doc text not null, primary key (cid, kind)) without rowid;
   -- "status": pending, approved or rejected; "note" tells its author why.
   create table if not exists market (
     id text primary key, kind text not null, name text not null, author text not null, size integer not null,

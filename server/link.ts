@@ -81,10 +81,17 @@ export function startLink({ port, name, songs, spectra, recognition }: Parts) {
     ),
   )
 
-  const say = (page: WebSocket, message: LinkMessage) => page.send(JSON.stringify(message))
+  /** Pages that draw no frames. These bring the clock along, so the others are told it before anything else. */
+  const still = new WeakSet<WebSocket>()
+  const sayTime = (page: WebSocket) => page.send(JSON.stringify({ type: 'level', at: clock() }))
+
+  const say = (page: WebSocket, message: LinkMessage) => {
+    if (still.has(page)) sayTime(page)
+    page.send(JSON.stringify(message))
+  }
+  const keepsUp = (page: WebSocket) => page.bufferedAmount < MOST_BEHIND
   const sayAll = (message: LinkMessage) => {
-    const text = JSON.stringify(message)
-    for (const page of server.clients) if (page.bufferedAmount < MOST_BEHIND) page.send(text)
+    for (const page of server.clients) if (keepsUp(page)) say(page, message)
   }
 
   /** What this machine plays now, with the lyrics that fit. */
@@ -136,7 +143,8 @@ export function startLink({ port, name, songs, spectra, recognition }: Parts) {
   setInterval(() => {
     if (!server.clients.size) return
     const at = clock()
-    sayAll({ type: 'frame', spectrum: frameOf(sound, at), at })
+    const frame = JSON.stringify({ type: 'frame', spectrum: frameOf(sound, at), at })
+    for (const page of server.clients) if (!still.has(page) && keepsUp(page)) page.send(frame)
     if (follow.enabled && at >= follow.nextAt && !isQuiet(at)) followOn()
   }, 1000 / FPS).unref()
 
@@ -203,6 +211,7 @@ export function startLink({ port, name, songs, spectra, recognition }: Parts) {
         const next = planNext()
         sayAll({ type: 'auto_lock_ack', enabled: follow.enabled, grace: GRACE, next_at_audio: next })
       },
+      frames: ({ wanted }) => void (wanted === false ? still.add(page) : still.delete(page)),
       auto_lock_suppress: ({ ranges, ttl }) => {
         const pairs = Array.isArray(ranges) ? ranges.filter(Array.isArray).slice(0, 100) : []
         quiet = {
@@ -226,6 +235,7 @@ export function startLink({ port, name, songs, spectra, recognition }: Parts) {
       }
     })
 
+    sayTime(page)
     say(page, {
       type: 'status',
       audd_configured: false,

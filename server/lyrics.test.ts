@@ -123,5 +123,16 @@ test('the desktop link plays, searches, and lets in pages of this server only', 
   await hear('lyrics').toMatchObject({ lrc: lyrics })
   say({ type: 'recognize' })
   await hear('recognize_failed').toBeDefined()
+
+  const frames = () => heard.filter(({ type }) => type === 'frame').length
+  say({ type: 'frames', wanted: false })
+  say({ type: 'auto_lock_config', enabled: false })
+  await hear('auto_lock_ack').toBeDefined()
+  const before = frames()
+  say({ type: 'lookup_lyrics', query: '没有的歌' })
+  await expect.poll(() => heard.at(-1)?.type).toBe('recognize_failed')
+  expect([frames(), heard.at(-2)]).toEqual([before, { type: 'level', at: expect.any(Number) }])
+  say({ type: 'frames', wanted: true })
+  await expect.poll(frames).toBeGreaterThan(before)
   page.close()
 })

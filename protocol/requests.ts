@@ -70,6 +70,7 @@ export interface Requests {
   'POST /api/search': { body: SearchRequest; reply: RecognizeReply }
 
   // The owner's two pages.
+  'POST /api/owner/sign-out': { reply: Done }
   'GET /panel/data': { reply: PanelData }
   'GET /panel/client-diag': { reply: ClientDiagReply }
   'POST /panel/diag-request': { reply: Done }

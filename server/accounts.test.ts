@@ -125,6 +125,10 @@ test('lyric locks belong to the account, and the newer document stays', async ()
   await write(10)
   expect(await read(token)).toEqual({ segments: [{ start: 1 }], cur, updatedAt: 20 })
   expect(await read(stranger)).toBeNull()
+  // A clock that is far ahead keeps nobody from writing for long.
+  await server.ask('/api/locks', { k: 'a|1', cur, updatedAt: 1e300 }, login(token))
+  const ahead = (await server.ask<LockReply>('/api/locks?k=a|1', undefined, login(token))).value.data
+  expect(ahead?.updatedAt).toBeLessThan(Date.now() + 2 * 86_400_000)
 
   // The same document, as pages from a static host reach it.
   const { base = '' } = (await server.ask<CloudConfigReply>('/api/cloud/config', undefined, login(token)))

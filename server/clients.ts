@@ -1,7 +1,7 @@
 import type { ClientErrorEntry, DiagnosticsUpload, HeartbeatBody, RunLogReport } from '../protocol/client'
 import type { PanelClientRow, PanelErrorRow } from '../protocol/panel'
 import { clientAddress, isForeign } from './address'
-import { type Call, type Loose, Refusal, type Routes, readJson, textOf } from './http'
+import { type Call, type Loose, momentOf, Refusal, type Routes, readJson, textOf } from './http'
 import type { Owner } from './owner'
 import type { Store } from './store'
 
@@ -98,7 +98,7 @@ export function createClients(store: Store, owner: Owner) {
     if (!Array.isArray(body.errors) || !body.errors.length) return
     const rows = body.errors.slice(-MOST_ERRORS).map(
       (entry: Loose<ClientErrorEntry> | null): PanelErrorRow => ({
-        at: Number(entry?.at) || Date.now(),
+        at: momentOf(entry?.at, Date.now()) || Date.now(),
         cid,
         ver,
         msg: textOf(entry?.msg).slice(0, 400),

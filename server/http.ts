@@ -126,6 +126,20 @@ export async function readJson<T extends object>(call: Call, limit = 1 << 20): P
 
 export const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 
+/** Characters that nobody sees, and those that turn the direction of what follows. */
+const HIDDEN = /[\p{Cc}\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/gu
+const BLANK = /^[\p{C}\p{Z}\p{Default_Ignorable_Code_Point}\u2800]*$/u
+/** A name as it may stand in lists; "" for one that shows nothing. */
+export function nameOf(value: unknown) {
+  const name = textOf(value).replace(HIDDEN, '')
+  return BLANK.test(name) ? '' : name
+}
+
+/** A moment from outside, ms; 0 for nonsense. Clocks may be wrong by any time, but the next millisecond must be a later
+ *  one. */
+export const momentOf = (value: unknown, latest = 8.64e15) =>
+  Math.max(0, Math.min(Number(value) || 0, latest))
+
 /** Pages of other origins may ask everything that the player asks. */
 function allowOrigin({ req, res, path }: Call) {
   res.setHeader('vary', 'Origin')
@@ -148,11 +162,12 @@ const faults: [RegExp, number, string][] = [
   [/EACCES|EPERM|EROFS|readonly/, 500, '服务器没有写入权限'],
 ]
 
-function fail({ req, res, path }: Call, error: unknown) {
+/** `name`: of the route. The request's own path may hold a secret. */
+function fail({ res }: Call, name: string, error: unknown) {
   if (res.headersSent || res.destroyed) return void res.destroy()
   if (error instanceof Refusal)
     return sendJson(res, error.status, { ok: false, error: error.message, ...error.more })
-  console.error(`${req.method} ${path}:`, error)
+  console.error(`${name}:`, error)
   const [, status, text] = faults.find(([kind]) => kind.test(String(error))) ?? [
     0,
     500,
@@ -165,7 +180,7 @@ function fail({ req, res, path }: Call, error: unknown) {
 export function router(routes: Routes, rest: Answer) {
   const below = Object.entries(routes).filter(([name]) => name.endsWith('/*'))
   const find = (name: string) =>
-    routes[name] ?? below.find(([start]) => name.startsWith(start.slice(0, -1)))?.[1]
+    name in routes ? name : below.find(([start]) => name.startsWith(start.slice(0, -1)))?.[0]
 
   return async (req: IncomingMessage, res: ServerResponse) => {
     // Taken apart by hand: a URL object would resolve "..", and throws at addresses like "//".
@@ -173,6 +188,7 @@ export function router(routes: Routes, rest: Answer) {
     const call: Call = { req, res, path, query: new URLSearchParams(query) }
     allowOrigin(call)
     res.setHeader('x-content-type-options', 'nosniff')
+    const name = find(`${req.method === 'HEAD' ? 'GET' : req.method} ${path}`)
     try {
       if (req.method === 'OPTIONS') {
         res.setHeader('access-control-allow-methods', 'GET, HEAD, POST, PUT, OPTIONS')
@@ -184,13 +200,12 @@ export function router(routes: Routes, rest: Answer) {
         res.writeHead(204).end()
         return
       }
-      const method = req.method === 'HEAD' ? 'GET' : req.method
-      const answer = find(`${method} ${path}`)
-      if (!answer && path.startsWith('/api/')) throw new Refusal(404, '服务器没有这个功能')
-      const value = await (answer ?? rest)(call)
+      const answer = name ? (routes[name] as Answer) : rest
+      if (!name && path.startsWith('/api/')) throw new Refusal(404, '服务器没有这个功能')
+      const value = await answer(call)
       if (value !== undefined) sendJson(res, 200, value)
     } catch (error) {
-      fail(call, error)
+      fail(call, name ?? 'A file of the page', error)
     }
     // A body that nobody read would keep the connection from its next request.
     if (!req.readableEnded) req.resume()

@@ -30,7 +30,9 @@ test('songs can be sent by who is logged in here, and removed by the owner', asy
 
   expect((await upload(server, '..\\..\\../etc/夜 曲.MP3', 'singer')).value).toEqual({ ok: true, dup: false })
   expect((await upload(server, '夜 曲.mp3', 'singer')).value).toEqual({ ok: true, dup: true })
-  expect((await upload(server, 'notes.txt', 'singer')).status).toBe(400)
+  for (const name of ['notes.txt', ' \u3164\u200b.mp3'])
+    expect((await upload(server, name, 'singer')).status).toBe(400)
+  expect((await upload(server, '夜\u202e 曲\u0007.mp3', 'singer')).value).toEqual({ ok: true, dup: true })
   expect(await list(server, '?acc=singer')).toEqual(['夜 曲|5000'])
   // Stored under its id, and nothing is left of the others.
   expect(readdirSync(join(server.music, 'uploads'))).toEqual([expect.stringMatching(/^[0-9a-f]{16}\.mp3$/)])

@@ -5,7 +5,17 @@ import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
 import { FOR_PLAYER } from '../protocol/covers'
 import type { OnlineItem, SpectrumMeta, UploadReply } from '../protocol/library'
-import { type Call, Refusal, type Routes, readJson, SILENCE, sendJson, sendJsonText, textOf } from './http'
+import {
+  type Call,
+  nameOf,
+  Refusal,
+  type Routes,
+  readJson,
+  SILENCE,
+  sendJson,
+  sendJsonText,
+  textOf,
+} from './http'
 import { queue } from './limits'
 import { diskOf } from './machine'
 import type { Owner } from './owner'
@@ -145,8 +155,10 @@ export function libraryRoutes({ songs, spectra, store, owner, access, visitors, 
     else if (!(await access.writes(call, account))) throw new Refusal(403, '请先在这台设备上登录账号，再上传')
     // Whatever path comes along, only its last part names the song.
     const sent = (call.query.get('name') ?? '').split(/[/\\]/).pop() ?? ''
-    const { name, kind } = splitName(sent.replace(/\p{Cc}/gu, '')) ?? {}
-    if (!name || !kind || name.length > 250) throw new Refusal(400, '这不是音频文件')
+    const { name: given, kind } = splitName(sent.replace(/\p{Cc}/gu, '')) ?? {}
+    if (!given || !kind) throw new Refusal(400, '这不是音频文件')
+    const name = nameOf(given)
+    if (!name || name.length > 250) throw new Refusal(400, '歌名要 1~250 个字')
 
     await songs.check()
     // Not recursive: should the drive go just now, Node would make its folder, or spin for ever where it can't.

@@ -3,7 +3,7 @@ import { gzip } from 'node:zlib'
 import type { Acl, LibLyricSave, LibPanelData, LibSongRow } from '../protocol/panel'
 import type { ReadingRule } from './access'
 import { clientAddress, isOfHouse } from './address'
-import { type Call, Refusal, type Routes, readJson, sendJsonText, textOf } from './http'
+import { type Call, nameOf, Refusal, type Routes, readJson, sendJsonText, textOf } from './http'
 import { LIBRARY, type Locks } from './locks'
 import type { Owner } from './owner'
 import type { Song, Songs } from './songs'
@@ -125,9 +125,7 @@ export function libraryPanelRoutes({
     },
     'POST /api/lib/rename': async (call) => {
       const sent = await readJson<{ id: string; name: string }>(call)
-      const name = textOf(sent.name)
-        .replace(/\p{Cc}/gu, '')
-        .trim()
+      const name = nameOf(sent.name).trim()
       if (!name || name.length > 250) throw new Refusal(400, '歌名要 1~250 个字')
       const song = await find(sent.id)
       songs.rename(song.id, name)

@@ -2,10 +2,21 @@ import { createHmac, timingSafeEqual } from 'node:crypto'
 import type { CloudLockDoc, LockUpload } from '../protocol/locks'
 import type { Accounts } from './accounts'
 import { originOf } from './address'
-import { type Call, type Loose, needsLogin, Refusal, type Routes, readJson, sendJson, textOf } from './http'
+import {
+  type Call,
+  type Loose,
+  momentOf,
+  needsLogin,
+  Refusal,
+  type Routes,
+  readJson,
+  sendJson,
+  textOf,
+} from './http'
 import type { Store } from './store'
 
 const LIMIT = 4 << 20
+const DAY = 86_400_000
 /** How long an address for writing a document is good. */
 const WRITE_LIFE = 600_000
 
@@ -36,18 +47,22 @@ export function createLocks(store: Store) {
     /** Keeps the newer document as a whole. */
     write(scope: string, song: string, sent: Loose<CloudLockDoc>) {
       if (!song || song.length > 1000) throw new Refusal(400, '缺少歌曲')
+      // A clock that is far ahead would keep all others from ever writing again.
+      const latest = Date.now() + DAY
+      const cur = typeof sent.cur === 'object' ? (sent.cur as CloudLockDoc['cur']) : null
       const doc: CloudLockDoc = {
         segments: Array.isArray(sent.segments) ? sent.segments : [],
-        cur: typeof sent.cur === 'object' ? (sent.cur as CloudLockDoc['cur']) : null,
-        updatedAt: Number(sent.updatedAt) || 0,
+        cur: cur?.ts === undefined ? cur : { ...cur, ts: momentOf(cur.ts, latest) },
+        updatedAt: momentOf(sent.updatedAt, latest),
       }
       const written = store.run(
         `insert into locks values (?1, ?2, ?3, ?4)
-         on conflict do update set updated = ?3, doc = ?4 where updated <= ?3`,
+         on conflict do update set updated = ?3, doc = ?4 where updated <= ?3 or updated > ?5`,
         scope,
         song,
         doc.updatedAt as number,
         JSON.stringify(doc),
+        latest,
       )
       if (written) note(scope, song, doc.cur)
     },

@@ -1,5 +1,5 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto'
-import { clientAddress, isForeign, isLocal } from './address'
+import { clientAddress, isForeign, isLocal, originOf } from './address'
 import { type Call, Refusal, type Routes, readBody, redirect, refuseOrigins } from './http'
 import { limit } from './limits'
 import { type PageName, sendOwnerPage } from './owner_pages'
@@ -18,9 +18,15 @@ export function createOwner(port: number, pages: Readonly<Record<string, PageNam
   const sessions = new Set<string>()
   const tries = limit(10)
 
-  function isOwner({ req }: Call) {
-    const session = new RegExp(`(?:^|;\\s*)${cookie}=([\\w-]+)`).exec(req.headers.cookie ?? '')?.[1]
-    return !isForeign(req) && (isLocal(req) || (session !== undefined && sessions.has(session)))
+  const sessionOf = ({ req }: Call) =>
+    new RegExp(`(?:^|;\\s*)${cookie}=([\\w-]+)`).exec(req.headers.cookie ?? '')?.[1] ?? ''
+  const isOwner = (call: Call) => !isForeign(call.req) && (isLocal(call.req) || sessions.has(sessionOf(call)))
+  const setCookie = ({ req, res }: Call, session: string, life: number) => {
+    const secure = originOf(req).startsWith('https:') ? '; Secure' : ''
+    res.setHeader(
+      'set-cookie',
+      `${cookie}=${session}; HttpOnly; SameSite=Strict; Path=/; Max-Age=${life}${secure}`,
+    )
   }
 
   const page = (call: Call, status: number, body: string) => {
@@ -54,10 +60,7 @@ p { margin: 0 } a { color: #b9a5ff }
     tries.succeeded(from)
     const session = randomBytes(24).toString('base64url')
     sessions.add(session)
-    call.res.setHeader(
-      'set-cookie',
-      `${cookie}=${session}; HttpOnly; SameSite=Strict; Path=/; Max-Age=${SESSION}`,
-    )
+    setCookie(call, session, SESSION)
     redirect(call.res, call.path)
   }
 
@@ -66,18 +69,22 @@ p { margin: 0 } a { color: #b9a5ff }
     routes[`GET ${path}`] = (call) => {
       if (!isOwner(call)) return page(call, 200, form('请输入服务器启动时显示的管理密钥。'))
       refuseOrigins(call.res)
-      return sendOwnerPage(call, name)
+      return sendOwnerPage(call, name, !isLocal(call.req))
     }
     routes[`POST ${path}`] = signIn
   }
 
-  return {
-    key,
-    routes,
-    /** Refuses everyone else. Other origins may read that refusal and nothing more: it leads them to the sign-in. */
-    check(call: Call) {
-      if (!isOwner(call)) throw new Refusal(401, '请先登录曲库管理')
-      refuseOrigins(call.res)
-    },
+  /** Refuses everyone else. Other origins may read that refusal and nothing more: it leads them to the sign-in. */
+  function check(call: Call) {
+    if (!isOwner(call)) throw new Refusal(401, '请先登录曲库管理')
+    refuseOrigins(call.res)
   }
+  routes['POST /api/owner/sign-out'] = (call) => {
+    check(call)
+    sessions.delete(sessionOf(call))
+    setCookie(call, '', 0)
+    return { ok: true }
+  }
+
+  return { key, routes, check }
 }

@@ -13,9 +13,11 @@ const titles: Record<PageName, [mark: string, title: string]> = {
   library: ['__ZV_LIB_NAME__', LIBRARY_PANEL_NAME],
 }
 
-export async function sendOwnerPage({ req, res }: Call, name: PageName) {
+/** `signedIn`: with the key. Who sits at the machine has nothing to sign out of. */
+export async function sendOwnerPage({ req, res }: Call, name: PageName, signedIn: boolean) {
   const [mark, title] = titles[name]
-  const body = Buffer.from((await readFile(join(root, `${name}.html`), 'utf8')).replaceAll(mark, title))
+  const html = (await readFile(join(root, `${name}.html`), 'utf8')).replaceAll(mark, title)
+  const body = Buffer.from(signedIn ? html.replace('<body>', '<body class="signed-in">') : html)
   res.writeHead(200, {
     'content-type': 'text/html; charset=utf-8',
     'content-length': body.length,

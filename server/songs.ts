@@ -3,7 +3,7 @@ import type { Stats } from 'node:fs'
 import { lstat, readdir, realpath, rename, rm, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { setTimeout as after } from 'node:timers/promises'
-import { Refusal } from './http'
+import { nameOf, Refusal } from './http'
 import { few } from './limits'
 import type { Store } from './store'
 
@@ -84,7 +84,7 @@ const isLyric = ({ path }: Pick<Entry, 'path'>) => /\.lrc$/i.test(path)
 const isUpload = ({ path }: Entry) => path.startsWith(`${UPLOADS}/`)
 const folderOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf('/')))
 const markOf = ({ ino, size, mtimeMs }: Stats) => `${ino}-${size}-${mtimeMs}`
-const titleOf = (path: string) => splitName(basename(path))?.name ?? path
+const titleOf = (path: string) => nameOf(splitName(basename(path))?.name) || '没有名字的歌'
 
 const { compare } = new Intl.Collator('zh-CN', { numeric: true })
 /** Folder by folder, and by name within: files that were sent are called after their ids. */

@@ -1,6 +1,6 @@
 import type { CloudState, SongKey } from '../protocol/state'
 import type { Accounts } from './accounts'
-import { type Loose, Refusal, type Routes, readJson } from './http'
+import { type Loose, momentOf, Refusal, type Routes, readJson } from './http'
 import type { Store } from './store'
 
 type Times = Record<SongKey, number>
@@ -45,7 +45,7 @@ export function combine(kept: CloudState | undefined, sent: Loose<CloudState>, s
   const [lt, ut] = [timesOf(sent.lt), timesOf(sent.ut)]
   const times = settle([kept?.lt ?? {}, lt], [kept?.ut ?? {}, ut])
   const library = listOf<CloudState['library'][number]>(sent.library)
-  const updatedAt = Number(sent.updatedAt) || 0
+  const updatedAt = momentOf(sent.updatedAt)
   const order = [...new Set([...listOf<SongKey>(sent.liked), ...Object.keys(times.lt)])]
   const doc: CloudState = {
     ...times,

@@ -1,7 +1,7 @@
 import { _zvDialog } from '../core/dialog/dialog'
 import { _imeBusyNow } from '../core/ime'
 import { copyOf, part } from '../core/markup'
-import { type Answer, serverAt } from '../core/server/ask'
+import { type Answer, ask, serverAt } from '../core/server/ask'
 import { SITE_API_BASE, SITE_HOST } from '../settings'
 
 /** Where the server of this page is. The public site only hands out files. */
@@ -121,6 +121,17 @@ export function askText(question: string, value: string, done: (text: string) =>
 export const confirmed = (question: string, yes: string, done: () => void) =>
   void _zvDialog(null, question, [yes, '取消'], [done, null])
 
-/** Touch screens get larger controls and no blur. */
-export const startPage = () =>
-  void document.documentElement.classList.toggle('zv-touch', matchMedia('(pointer: coarse)').matches)
+export function startPage() {
+  // Touch screens get larger controls and no blur.
+  document.documentElement.classList.toggle('zv-touch', matchMedia('(pointer: coarse)').matches)
+  const out = part('#btnOut')
+  out.hidden = !document.body.classList.contains('signed-in')
+  out.onclick = async () => {
+    try {
+      must(await ask(server(), 'POST /api/owner/sign-out'))
+      location.reload()
+    } catch (error) {
+      toast(`退出失败：${why(error)}`, true)
+    }
+  }
+}

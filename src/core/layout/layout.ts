@@ -21,6 +21,9 @@ export interface Surface {
 export let W = 0
 export let H = 0
 export let DPR = 1
+/** Height of the main surfaces: when the picture stands in a strip, it takes their upper part. So nothing that was made
+ *  for them is made anew. */
+export let tall = 0
 /** The same for the strip preview. */
 export const band = { w: 0, h: 0, dpr: 1, shown: false, fresh: true }
 
@@ -82,24 +85,25 @@ export const inStrip = () => (wants.specStrip || wants.lvStrip) && upright()
 
 export function resize() {
   const small = inStrip()
-  _applyPanelTop()
   const homeScreen = _isIOS && isStandalone && !_isRot90()
   const probe = Math.round(document.getElementById('vphProbe')?.getBoundingClientRect().height ?? 0)
   const page = screenSize()
   W = page.w
-  H = small ? stripHeight() : _isRot90() ? page.h : Math.max(page.h, probe, homeScreen ? screenHeight() : 0)
+  tall = _isRot90() ? page.h : Math.max(page.h, probe, homeScreen ? screenHeight() : 0)
+  H = small ? stripHeight() : tall
   // An iPhone's home-screen page reaches the screen's lower edge only when the root is as tall as the screen.
-  document.documentElement.style.height = homeScreen ? `${Math.max(H, screenHeight())}px` : ''
+  document.documentElement.style.height = homeScreen ? `${Math.max(tall, screenHeight())}px` : ''
 
   const budget = _LITE_GFX ? 1_400_000 : 2_200_000
-  const cap = Math.min(_LITE_GFX ? 1.25 : _TOUCH_DEV ? 2 : 2.5, Math.sqrt(budget / (W * H)))
+  const cap = Math.min(_LITE_GFX ? 1.25 : _TOUCH_DEV ? 2 : 2.5, Math.sqrt(budget / (W * tall)))
   DPR = Math.max(1, Math.min(devicePixelRatio || 1, cap))
 
-  const resized = fit(stars, W, H, DPR)
-  if (foreground) fit(foreground, W, H, DPR)
+  const resized = fit(stars, W, tall, DPR)
+  if (foreground) fit(foreground, W, tall, DPR)
   fit(glow, W, H, DPR * GLOW)
   _sizeBandCanvas()
   _rotUiFix()
+  _applyPanelTop() // last: the whole page is styled anew, and everything above asks for sizes
   laidOut({ resized })
   noteLater()
 }
@@ -140,8 +144,8 @@ export function _rotUiFix() {
 function setMainStrip(which: 'specStrip' | 'lvStrip', name: string, on: boolean) {
   if (wants[which] === on) return
   wants[which] = on
-  document.documentElement.classList.toggle(name, on)
   resize()
+  document.documentElement.classList.toggle(name, on)
 }
 /** The spectrum console, and the lyric lock editor, ask for the main picture as a strip. */
 export const _setSpecStrip = (on: boolean) => setMainStrip('specStrip', 'zv-spec-strip', on)

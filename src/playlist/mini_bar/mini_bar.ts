@@ -59,11 +59,11 @@ function fullscreen(e: Event) {
 }
 
 /** How much of the picture lies behind the bar, where that would meet a line of the lyric. */
-let behind = 0
+let behind: number | null = null
 function measureBehind() {
   const { offsetLeft: x, offsetTop: y, offsetWidth: width } = part('#miniBar')
   const half = Math.min(0.44 * W, 0.48 * H) // of a line with a dozen letters
-  behind = x < W / 2 + half && x + width > W / 2 - half ? Math.max(0, H - y) : 0
+  return x < W / 2 + half && x + width > W / 2 - half ? Math.max(0, H - y) : 0
 }
 
 export function startMiniBar() {
@@ -85,9 +85,14 @@ export function startMiniBar() {
   }
   part('#mbFs').onclick = fullscreen
 
-  hooks.coveredFoot = () => (document.body.classList.contains('zv-immersive') ? 0 : behind)
-  laidOut.on(measureBehind)
-  measureBehind()
+  hooks.coveredFoot = () => {
+    if (document.body.classList.contains('zv-immersive')) return 0
+    behind ??= measureBehind()
+    return behind
+  }
+  laidOut.on(() => {
+    behind = null
+  })
   addEventListener('resize', _mbTightName)
   songStarted.on(() => headFor(null))
   playStateChanged.on(showPlaying)

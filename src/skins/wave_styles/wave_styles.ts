@@ -120,18 +120,18 @@ function makeCards() {
 
 export function openWavePanel() {
   _renderWaveStyleGrid()
+  _setSpecStrip(true)
   part('#wavePanel').classList.add('show')
   document.body.classList.add('wave-open')
-  _setSpecStrip(true)
   const chosen = cards().find((card) => card.matches('.on'))
   chosen?.scrollIntoView({ block: 'nearest' })
   ;(chosen ?? part('.wv-card')).focus({ preventScroll: true })
   layerOpened('wavePanel')
 }
 function close() {
+  _setSpecStrip(false)
   part('#wavePanel').classList.remove('show')
   document.body.classList.remove('wave-open')
-  _setSpecStrip(false)
   part('#waveRow .set-go').focus({ preventScroll: true })
 }
 

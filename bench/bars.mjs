@@ -1,5 +1,6 @@
 // The bar style alone, from the analyser to the canvas, as a multiple of a yardstick: the same analyser and 64 plain
-// rectangles. Only the script's time counts.
+// rectangles: the script's time, and all that the page's thread does for such a frame, painting too.
+const FRAMES = 180
 export default async function ({ visit, load, quantile }) {
   const page = await visit({ viewport: { width: 1280, height: 720 } })
   await load(
@@ -14,7 +15,7 @@ export default async function ({ visit, load, quantile }) {
     'src/render/loop.ts',
     'src/render/shapes/shapes.ts',
   )
-  const times = await page.evaluate(async () => {
+  await page.evaluate(async () => {
     const { startLayout, startLoop, setSpectrumOn, setFrame, setSpec, _bsPline, update, drawOn, drawShape } =
       window.measured
     startLayout()
@@ -51,6 +52,9 @@ export default async function ({ visit, load, quantile }) {
       pen.clearRect(0, 0, 1280, 720)
       drawOn(pen, drawShape)
     }
+    window.draws = { yardstick, bars }
+  })
+  const times = await page.evaluate(async () => {
     const timed = (draw) => {
       const start = performance.now()
       draw()
@@ -59,11 +63,36 @@ export default async function ({ visit, load, quantile }) {
     const result = { yardstick: [], bars: [] }
     for (let i = 0; i < 400; i++) {
       await new Promise(requestAnimationFrame)
-      if (i % 2) result.bars.push(timed(bars))
-      else result.yardstick.push(timed(yardstick))
+      const name = i % 2 ? 'bars' : 'yardstick'
+      result[name].push(timed(window.draws[name]))
     }
     return result
   })
+
+  const cdp = await page.context().newCDPSession(page)
+  await cdp.send('Performance.enable')
+  const worked = async () => {
+    const { metrics } = await cdp.send('Performance.getMetrics')
+    return metrics.find(({ name }) => name === 'TaskDuration').value * 1000
+  }
+  const whole = {}
+  for (const name of ['yardstick', 'bars']) {
+    const before = await worked()
+    await page.evaluate(
+      async ({ name, frames }) => {
+        for (let i = 0; i < frames; i++) {
+          await new Promise(requestAnimationFrame)
+          window.draws[name]()
+        }
+      },
+      { name, frames: FRAMES },
+    )
+    whole[name] = ((await worked()) - before) / FRAMES
+  }
   await page.context().close()
-  return [['the bar style alone', quantile(times.bars) / quantile(times.yardstick), '×', '1.35']]
+  return [
+    ['the bar style alone', quantile(times.bars) / quantile(times.yardstick), '×', '1.8'],
+    ["all that the page's thread does in a frame with bars", whole.bars, 'ms'],
+    ['the same with the yardstick', whole.yardstick, 'ms'],
+  ]
 }

@@ -113,17 +113,25 @@ async function measure(tools, shape, options) {
     return (await cdp.send('Runtime.getHeapUsage')).usedSize
   }
   const before = await used()
+  await cdp.send('Performance.enable')
+  const worked = async () => {
+    const { metrics } = await cdp.send('Performance.getMetrics')
+    return metrics.find(({ name }) => name === 'TaskDuration').value * 1000
+  }
+  const workedBefore = await worked()
   await page.evaluate(() => {
     window.timed.frames.length = 0
   })
   await page.waitForTimeout(MEASURED_MS)
   const { frames } = await page.evaluate(() => window.timed)
+  const whole = ((await worked()) - workedBefore) / frames.length
   const kept = (await used()) - before
   await context.close()
   const median = tools.quantile(frames)
   return {
     rate: (frames.length * 1000) / MEASURED_MS,
     median,
+    whole,
     uneven: tools.quantile(frames, 0.95) / median,
     kept: Math.max(0, kept) / frames.length,
   }
@@ -136,8 +144,10 @@ export default async function (tools) {
   return [
     ['the yardstick of the picture', one, 'ms'],
     ['a whole frame with music and all layers', full.median / one, '×', '6'],
-    ['the same, 95th percentile over the median', full.uneven, '×', '2'],
-    ['the same on a weak device', light.median / one, '×', '3'],
+    ["all that the page's thread does in a frame, painting too", full.whole, 'ms'],
+    ['the same on a weak device', light.whole, 'ms'],
+    ['the script of a frame, 95th percentile over the median', full.uneven, '×', '2'],
+    ['the whole frame on a weak device', light.median / one, '×', '3'],
     ['frames drawn in a second', full.rate, ''],
     ['memory that a frame leaves behind', full.kept, 'bytes', '0'],
   ]

@@ -129,9 +129,10 @@ export const bassChanged = event<number>('bassChanged')
 function beat(frame: SpectrumFrame | null) {
   let sum = 0
   for (let i = 0; i < BASS_BANDS; i++) sum += frame?.[i] ?? 0
-  const bass = Math.round((sum / BASS_BANDS) * 1000) / 1000
-  // Each change is painted: one that nobody sees is left out.
-  if (bass === pulse || (bass && Math.abs(bass - pulse) < 1 / 32)) return
+  // Each change has a style worked out and painted: there are nine steps, and between two of them it waits.
+  const exact = sum / BASS_BANDS
+  if (Math.abs(exact - pulse) < 0.08) return
+  const bass = Math.round(exact * 8) / 8
   pulse = bass
   bassChanged(bass)
 }

@@ -2,7 +2,7 @@ import { hooks } from '../../core/hooks'
 import { _LITE_GFX, _TOUCH_DEV } from '../../core/platform/platform'
 import { hsla } from '../../core/text'
 import { _specCfg } from '../../spectrum/config'
-import { ctx, H, W } from '../frame'
+import { ctx, H } from '../frame'
 import { glowDisc, type Wave } from './wave'
 
 declare module '../../core/hooks' {
@@ -100,17 +100,25 @@ export function drawCoverParticles(wave: Wave) {
   ctx.restore()
 }
 
+/** Each has its own way round the middle, and beats with its own part of the sound. */
 const CLOUDS = [
-  { x: -0.14, y: -0.1, size: 1, hue: 276 },
-  { x: 0.17, y: 0.05, size: 0.84, hue: 330 },
-  { x: -0.04, y: 0.18, size: 0.7, hue: 208 },
-]
-function drawNebula(cy: number, { cx, size: side, bass, gate }: Wave) {
-  for (const { x, y, size, hue } of CLOUDS)
-    glowDisc(cx + W * x, cy + H * y, side * (0.3 + 0.09 * bass) * size, [
+  { size: 1, hue: 276, pace: 0.21, start: 3.6, by: 'bass' },
+  { size: 0.84, hue: 330, pace: -0.17, start: 0.4, by: 'mid' },
+  { size: 0.7, hue: 208, pace: 0.29, start: 1.7, by: 'treble' },
+  { size: 0.5, hue: 24, pace: -0.37, start: 5.2, by: 'bass' },
+] as const
+function drawNebula(cy: number, wave: Wave) {
+  const { cx, size: side, gate, sec } = wave
+  for (const { size, hue, pace, start, by } of CLOUDS) {
+    const angle = start + pace * sec
+    const far = side * (0.2 + 0.05 * Math.sin(0.43 * sec + start))
+    const x = cx + 1.35 * far * Math.cos(angle)
+    const y = cy + far * Math.sin(angle + 0.5 * Math.sin(0.11 * sec))
+    glowDisc(x, y, side * (0.42 + 0.16 * wave[by]) * size, [
       [0, hsla(hue, 92, 66, 0.3 + 0.2 * gate)],
       [0.48, hsla(hue + 16, 94, 58, 0.16)],
     ])
+  }
 }
 
 function drawPoints(cloud: Point[], cy: number, { cx, size, bass, mid, treble, gate, sec }: Wave) {

@@ -38,7 +38,7 @@ export function _glowAccum() {
   ctx.save()
   ctx.globalCompositeOperation = 'lighter'
   ctx.globalAlpha = SHOWN
-  ctx.drawImage(glow.canvas, 0, 0, W, H)
+  drawGlow(0, GLOW * DPR)
   ctx.restore()
   // For the next frame: in this one, everything would wait until it is drawn.
   drawOn(glow.ctx, addShape, W, H, GLOW * DPR)
@@ -49,8 +49,14 @@ function addShape() {
   const aside = (_pfN % 2 ? 0.4 : -0.4) / DPR
   ctx.globalCompositeOperation = 'copy'
   ctx.globalAlpha = KEPT
-  ctx.drawImage(glow.canvas, aside, aside, W, H)
+  drawGlow(aside, DPR)
   ctx.globalCompositeOperation = 'source-over'
   ctx.globalAlpha = 1
   drawForGlow(GLOW, drawShape)
+}
+
+/** Its size is a whole number of pixels, so it reaches a little beyond the picture, or not quite to the end. */
+function drawGlow(at: number, scale: number) {
+  const { canvas } = glow
+  ctx.drawImage(canvas, at, at, canvas.width / scale, canvas.height / scale)
 }

@@ -22,12 +22,17 @@ export interface Band {
   kept: Float32Array
   before: Float32Array
   drawn: number
+  /** Its colours, and the hue and the right end for which they were made. */
+  colors: CanvasGradient | null
+  shown: number
+  right: number
 }
 /** Points of a line from end to end. */
 export const POINTS = _LITE_GFX ? 64 : 128
 const band = (hue: number, span: number): Band => {
   const [kept, before] = [new Float32Array(POINTS), new Float32Array(POINTS)]
-  return { from: 0, to: 0, amp: 0, width: 0, hue, span, kept, before, drawn: 0 }
+  const colors = null
+  return { from: 0, to: 0, amp: 0, width: 0, hue, span, kept, before, drawn: 0, colors, shown: 0, right: 0 }
 }
 const BANDS = [band(0, 60), band(90, 90), band(200, 130)] as const
 
@@ -110,8 +115,6 @@ export function drawMirror(wave: Wave) {
   ctx.lineJoin = ctx.lineCap = 'round'
   for (const one of mirrorBands()) {
     if (!rises(one)) continue
-    // Whole degrees are read faster.
-    ctx.strokeStyle = ctx.fillStyle = rainbow(wave, Math.round(wave.hue + one.hue + 30 * t), one.span)
     if (_shapeScale < 1) addGlow(one, wave)
     else strokeBand(one, wave)
   }
@@ -121,7 +124,8 @@ export function drawMirror(wave: Wave) {
 /** Light close to the line: ever narrower strokes, each as many times as wide. */
 const HALO = _LITE_GFX ? [] : [11, 8, 5.4, 3.2]
 
-function strokeBand(band: Band, { left, right, cy }: Wave) {
+function strokeBand(band: Band, wave: Wave) {
+  const { left, right, cy } = wave
   const rise = bandLine(band)
   const step = (right - left) / (POINTS - 1)
   ctx.beginPath()
@@ -131,6 +135,7 @@ function strokeBand(band: Band, { left, right, cy }: Wave) {
       if (i) ctx.lineTo(left + i * step, y)
       else ctx.moveTo(left, y)
     }
+  ctx.strokeStyle = rainbow(band, wave)
   ctx.globalAlpha = Math.min(1, 0.08 * mirrorGlow())
   for (const wide of HALO) {
     ctx.lineWidth = wide * band.width
@@ -141,12 +146,13 @@ function strokeBand(band: Band, { left, right, cy }: Wave) {
   ctx.stroke()
   ctx.globalAlpha = 0.5
   ctx.lineWidth = band.width / 2
-  ctx.strokeStyle = heart(left, right)
+  ctx.strokeStyle = heart(wave)
   ctx.stroke()
 }
 
 /** Both lines of a band, and the way that they have moved. */
-function addGlow(band: Band, { left, right, cy }: Wave) {
+function addGlow(band: Band, wave: Wave) {
+  const { left, right, cy } = wave
   const rise = bandLine(band)
   const before = lineBefore(band, rise)
   const step = (right - left) / (POINTS - 1)
@@ -159,32 +165,44 @@ function addGlow(band: Band, { left, right, cy }: Wave) {
     for (let i = 1; i < POINTS; i++) ctx.lineTo(left + i * step, edge(i, Math.max))
     for (let i = POINTS - 1; i >= 0; i--) ctx.lineTo(left + i * step, edge(i, Math.min))
   }
+  ctx.fillStyle = rainbow(band, wave)
   ctx.globalAlpha = Math.min(1, 0.17 * mirrorGlow())
   ctx.fill()
 }
 
-/** Colours along a line that comes out of the dark and goes back into it. */
-function rainbow({ left, right }: Wave, hue: number, span: number) {
+/** How strong a line is near its ends: it comes out of the dark and goes back into it. */
+const ENDS = [
+  { at: 0, alpha: 0 },
+  { at: 0.06, alpha: 0.22 },
+  { at: 0.14, alpha: 0.78 },
+  { at: 0.2, alpha: 1 },
+] as const
+function alongLine({ left, right }: Wave, color: (at: number, alpha: number) => string) {
   const colors = ctx.createLinearGradient(left, 0, right, 0)
-  for (const [at, alpha] of ENDS) {
-    colors.addColorStop(at, hsla(hue + at * span, 100, 65, alpha))
-    colors.addColorStop(1 - at, hsla(hue + (1 - at) * span, 100, 65, alpha))
+  for (const { at, alpha } of ENDS) {
+    colors.addColorStop(at, color(at, alpha))
+    colors.addColorStop(1 - at, color(1 - at, alpha))
   }
   return colors
 }
-/** How strong a line is near its ends. */
-const ENDS = [
-  [0, 0],
-  [0.05, 0.16],
-  [0.1, 0.5],
-  [0.15, 0.84],
-  [0.2, 1],
-] as const
-function heart(left: number, right: number) {
-  const white = ctx.createLinearGradient(left, 0, right, 0)
-  for (const [at, alpha] of ENDS) {
-    white.addColorStop(at, `rgba(255,255,255,${alpha})`)
-    white.addColorStop(1 - at, `rgba(255,255,255,${alpha})`)
+
+/** The colours of a band in this frame, for the glow and for the line. */
+function rainbow(band: Band, wave: Wave) {
+  // Whole degrees are read faster.
+  const hue = Math.round(wave.hue + band.hue + 30 * t)
+  if (!band.colors || band.shown !== hue || band.right !== wave.right) {
+    band.colors = alongLine(wave, (at, alpha) => hsla(Math.round(hue + at * band.span), 100, 65, alpha))
+    band.shown = hue
+    band.right = wave.right
   }
+  return band.colors
+}
+
+let white: CanvasGradient | null = null
+let whiteTo = 0
+/** The heart of every line. */
+function heart(wave: Wave) {
+  if (!white || whiteTo !== wave.right) white = alongLine(wave, (_, alpha) => `rgba(255,255,255,${alpha})`)
+  whiteTo = wave.right
   return white
 }

@@ -45,7 +45,7 @@ export function drawScope({ cy, left, right, hue: base, span, bass }: Wave) {
     _wvCapsule(x, floor - h, w, h, w / 2)
     ctx.fill()
 
-    const dot = Math.max(1.4, 0.22 * w)
+    const dot = Math.min(Math.max(1.4, 0.22 * w), h / 2)
     ctx.fillStyle = hsla(hue + 20, 100, 96, 0.5 + 0.35 * v)
     disc(x + w / 2, floor - h + dot, dot)
 

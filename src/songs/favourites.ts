@@ -35,7 +35,7 @@ const now = (key: string) =>
 export function _plToggleLike(
   item: Pick<PlaylistItem, 'name' | 'size' | 'file'> | undefined = currentItem(),
 ) {
-  if (!item) return
+  if (!item) return setStatus('♡ 现在没有歌在播放：先放一首，再点 ♥ 收藏')
   const key = _plKey(item)
   const liked = !likedKeys.delete(key)
   if (liked) likedKeys.add(key)

@@ -23,12 +23,14 @@ export const mayStreamAgain = (item: PlaylistItem) => void refused.delete(item)
 /** Whether the song reaches the player this way, which answers seeks with ranges. On iPhones the worker reads big songs
  *  from their chunks: `lf` whole ones, `dl` the stored part, whose online stream follows at its end. */
 export function streams(item: PlaylistItem): '' | 'lf' | 'dl' | 'file' {
-  const { file, partial, lfKey, online } = item
+  const { file, partial, lfKey, idbKey, opfKey, dirFile, online } = item
   if (refused.has(item) || !_swStreamOk()) return ''
   if (lfKey && (ONLY_STREAMS || !file)) return 'lf'
   const big = ONLY_STREAMS && _plBigFile(item)
   if (big) return partial ? 'dl' : ''
-  return file?.size && !online ? 'file' : ''
+  // A song that is still being stored starts from the user's own file: a busy phone's worker may take seconds.
+  const stored = idbKey || lfKey || opfKey || dirFile
+  return file?.size && !online && stored ? 'file' : ''
 }
 
 /** The player reads from the worker now. */

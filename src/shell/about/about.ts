@@ -2,8 +2,9 @@ import { _copyText } from '../../core/clipboard'
 import { _dbgSpecOn, setDebug } from '../../core/debug'
 import { addLayer } from '../../core/layers'
 import { part } from '../../core/markup'
-import { _CAR_MODE } from '../../core/platform/platform'
+import { _CAR_MODE, _isAndroid, inAppShell, inPhoneApp } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
+import { isOwnMachine } from '../../online/same_machine'
 import { PUBLIC_ENTRY, SITE_HOST } from '../../settings'
 import { type Drawer, isOpen, makeDrawer } from '../drawer/drawer'
 import { setSettings } from '../settings/settings'
@@ -13,9 +14,16 @@ let drawer: Drawer | undefined
 /** Opens or closes the page about the program; the settings stay open beneath it. */
 export function setAbout(open: boolean, fromX?: number) {
   document.body.classList.toggle('about-open', open)
+  if (open) showWhatIsThere()
   if (open) drawer?.open()
   else drawer?.close(fromX)
 }
+/** A line that tells of a feature is there with the feature's row in the settings. */
+function showWhatIsThere() {
+  for (const line of part('#aboutPanel').querySelectorAll<HTMLElement>('[data-row]'))
+    line.hidden = part(`#${line.dataset.row}`).hidden
+}
+
 export const _finishAboutClose = () => drawer?.finish()
 
 export function startAbout() {
@@ -43,7 +51,10 @@ export function startAbout() {
 
   if (_CAR_MODE)
     for (const dt of el.querySelectorAll<HTMLElement>('[data-car]')) dt.textContent = dt.dataset.car ?? ''
+  const here = inPhoneApp ? 'app' : _isAndroid && !inAppShell ? 'browser' : ''
+  for (const line of el.querySelectorAll<HTMLElement>('[data-on]')) line.hidden = line.dataset.on !== here
   part('#abtShare').onclick = share
+  part('.abt-share', el).hidden = !_shareUrl()
   const version = part('.abt-ver', el)
   version.textContent = VERSION
   version.onclick = countTaps(5, toggleDebug)
@@ -76,11 +87,14 @@ function toggleDebug() {
   setStatus(_dbgSpecOn ? '🔬 频谱诊断已开启：播放云端歌，左上角诊断条将显示链路状态' : '🔬 频谱诊断已关闭')
 }
 
-/** The address that opens the player for someone else. */
-export const _shareUrl = () =>
-  location.hostname === SITE_HOST || location.hostname.endsWith(`.${SITE_HOST}`)
-    ? `${location.origin}/`
-    : PUBLIC_ENTRY
+/** The address that opens the player for someone else; '' when there is none. An installation whose owner has set no
+ *  public one is reached at its own, except by the name that means this machine. */
+export function _shareUrl() {
+  const { hostname, origin, protocol } = location
+  if (hostname === SITE_HOST || hostname.endsWith(`.${SITE_HOST}`)) return `${origin}/`
+  if (!new URL(PUBLIC_ENTRY).hostname.endsWith('.example')) return PUBLIC_ENTRY
+  return protocol.startsWith('http') && !isOwnMachine() ? `${origin}/` : ''
+}
 
 async function share() {
   const address = _shareUrl()

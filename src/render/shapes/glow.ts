@@ -11,8 +11,8 @@ import { drawForGlow } from './wave'
 // The shape is drawn a second time, small, onto a surface that fades slowly. Laid under the sharp shape, it is a
 // thick light that trails behind whatever moves.
 
-/** What is left of the light after each frame. */
-const KEPT = 0.83
+/** What each frame takes from the light of those before. */
+const FADE = 'rgba(0,0,0,0.17)'
 /** How much of it is seen. With 8 bits, 2 parts of 255 less 17 % are 2 again: this leaves a single one of them. */
 const SHOWN = 0.72
 /** Shapes that are nothing but soft light: a glow on top would burn them out. */
@@ -48,10 +48,11 @@ function addShape() {
   // Half a pixel aside, every other frame back: each pixel mixes with its neighbours, and old light melts away.
   const aside = (_pfN % 2 ? 0.4 : -0.4) / DPR
   ctx.globalCompositeOperation = 'copy'
-  ctx.globalAlpha = KEPT
   drawGlow(aside, DPR)
+  ctx.globalCompositeOperation = 'destination-out'
+  ctx.fillStyle = FADE
+  ctx.fillRect(0, 0, W, H)
   ctx.globalCompositeOperation = 'source-over'
-  ctx.globalAlpha = 1
   drawForGlow(GLOW, drawShape)
 }
 

@@ -91,3 +91,19 @@ test('what is too wide for a row breaks into even rows, never inside a word', ()
   const short = getLyricSprite('短', false)
   expect(short.w).toBeLessThan(2 * short.glyph)
 })
+
+test('a line stays readable for as long as it is sung, and its way has no jumps', () => {
+  const lines: [number, string][] = [
+    [10, '一'],
+    [17, 'the quick brown fox jumps over the lazy dog again'],
+    [24, '三'],
+  ]
+  let before = 0
+  for (let sec = 10; sec < 24; sec += 0.1) {
+    const sung = drawnAt(sec, lines).find(({ text }) => text === lines[sec < 17 ? 0 : 1]?.[1])
+    const foot = (sung?.py ?? H) + 0.52 * (sung?.fs ?? 0)
+    if (sec < 16.4 || (sec > 17 && sec < 23.4)) expect(foot, `at ${sec}`).toBeLessThan(H)
+    if (sec < 17) expect(Math.abs(foot - (before || foot))).toBeLessThan(0.01 * H)
+    before = foot
+  }
+})

@@ -25,7 +25,8 @@ declare module '../core/hooks' {
 
 // The lines lie on a road towards the viewer. `t` is how far one has come: 0 where it surfaces, small, below the
 // middle of the picture; 0.5 when it is sung, large, near the lower edge; 1 when it has swept past. Size and height
-// grow evenly with it, so nothing ever jumps.
+// grow evenly with it, so nothing ever jumps. While a line is sung it comes to a stop near the edge, and makes room just
+// before the next one is.
 
 const AHEAD_SEC = 6.5
 const FLIGHT_SEC = 2 * AHEAD_SEC
@@ -38,6 +39,15 @@ const CAM_H = 0.24 / 1080
 const FONT_UNIT = 0.04 / 1080
 const MIN_FONT = _LITE_GFX ? 18 : 6
 
+/** Seconds of the way after which a line that is still sung stands, with its foot at the road's end. */
+const STANDS_SEC = 1.2
+/** In its last moments it makes room for the next one: to this place, and further by its own height. */
+const LEAVE_SEC = 0.5
+const NEXT_SEC = 0.8
+const ROW_SEC = 2
+/** Nobody sings a line for longer: what follows is music. */
+const SUNG_MOST = 10
+
 const WIDEST = 0.88
 const PAST = 3
 const FUTURE = _LITE_GFX ? 7 : 20
@@ -47,6 +57,10 @@ const MARGIN = 0.3
 /** A line of the lyric and where it is in this frame. */
 interface FlyLine {
   time: number
+  /** For how many seconds it is sung. */
+  sung: number
+  /** How many seconds of the way it covers, being that tall. */
+  long: number
   text: string
   normal: string
   bright: string
@@ -71,11 +85,12 @@ let road: FlyLine[] = []
 
 export function startFly() {
   lyricsChanged.on(() => {
-    road = lyrics.sung.map(({ time, text: words }) => {
+    road = lyrics.sung.map(({ time, text: words }, i) => {
       const text = words.trim()
       const numbers = { py: 0, opa: 0, far: 0, fsDraw: 0, sc: 0, tw: 0, x1: 0, x2: 0, top: 0, bot: 0 }
       const keys = { normal: spriteKey(text, false), bright: spriteKey(text, true) }
-      return { time, text, ...keys, spr: null, placed: false, ...numbers }
+      const sung = Math.min(SUNG_MOST, (lyrics.sung[i + 1]?.time ?? Number.POSITIVE_INFINITY) - time)
+      return { time, sung, long: ROW_SEC / 2, text, ...keys, spr: null, placed: false, ...numbers }
     })
   })
 }
@@ -121,6 +136,18 @@ export function drawLyricsFly(ctx: CanvasRenderingContext2D) {
   ctx.restore()
 }
 
+/** Seconds of its way that a line has behind it since it began to be sung. */
+function gone({ time, sung, long }: FlyLine, now: number) {
+  const since = now - time
+  if (since <= 0) return since
+  const end = Math.min(sung, NEXT_SEC + long)
+  if (since >= sung) return end + since - sung
+  const leaves = Math.max(0, sung - LEAVE_SEC)
+  const at = Math.min(since, leaves, 2 * STANDS_SEC)
+  const there = at - at ** 2 / (4 * STANDS_SEC)
+  return since <= leaves ? there : there + ((end - there) * (since - leaves)) / (sung - leaves)
+}
+
 /** Lowest row count that the words may need: enough to know that a line has left, before its image is made. */
 const leastRows = (text: string) => Math.max(text.split('\n').length, Math.ceil(text.length / 14))
 const hasLeft = (py: number, fs: number, rows: number) => py - fs * (1 + ROW_PITCH * (rows - 1)) > H + 40
@@ -130,7 +157,7 @@ function fly(line: FlyLine, now: number, current: boolean) {
   line.placed = false
   const ahead = line.time - now
   if (!line.text || ahead > AHEAD_SEC) return
-  const t = (AHEAD_SEC - ahead) / FLIGHT_SEC
+  const t = (AHEAD_SEC + gone(line, now)) / FLIGHT_SEC
   const fs = FONT_UNIT * height * (K_FAR + Math.min(t, 1) * K_SPAN)
   // In the end it grows no more, but sinks on until it is out of sight.
   const py = height * (HORIZON + CAM_H * (K_FAR + t * K_SPAN))
@@ -146,6 +173,7 @@ function fly(line: FlyLine, now: number, current: boolean) {
   if (hasLeft(py, fs, spr.lines)) return
   const shrink = Math.min(1, (WIDEST * W * spr.glyph) / (spr.w * fs))
   line.spr = spr
+  line.long = shrink * ROW_SEC * (spr.lines - 0.5)
   line.py = py
   line.opa = Math.min(fadeIn, 1) * fadeOut
   line.far = clamp(1 - t, 0, 1)

@@ -52,9 +52,8 @@ interface Folder {
   drive: number
   /** It and its files had been left alone for a while when it was read, so its time tells of every later change. */
   settled: boolean
-  /** When its files were last looked at, and how long that took, ms. */
+  /** When its files were last looked at, ms. */
   read: number
-  took: number
   /** Everything in it, to see what was added within the same tick of the drive's clock. */
   names: string
   files: Entry[]
@@ -65,6 +64,7 @@ interface Folder {
 const UNSETTLED = 10_000
 /** Thousands of new files are not all looked at again for each request: that takes a tenth of the time at most. */
 const REST = 10
+const LONGEST_REST = 60_000
 /** Files that were written in place don't show in their folder's time: everything is read again after this time, ms. */
 const WHOLE = 600_000
 /** Folders looked at together. The drive has songs to read meanwhile, and the system gives few hands to it all. */
@@ -99,8 +99,7 @@ export type Songs = ReturnType<typeof createSongs>
  *  on behind. There is no watcher: each question sets off a look at the time of every folder, which tells what was added,
  *  renamed or removed, also on drives of other machines. */
 export function createSongs(root: string, store: Store) {
-  /** Never changed in place: who goes through it may wait in between. */
-  let songs = load().sort(inOrder)
+  const songs = load().sort(inOrder)
   const byId = new Map(songs.map((song) => [song.id, song]))
   const byPath = new Map(songs.map((song) => [song.path, song]))
   let version = 0
@@ -113,6 +112,8 @@ export function createSongs(root: string, store: Store) {
   let isTrusted = false
   /** How long the last look took, ms. */
   let took = songs.length * GUESS
+  let restsUntil = 0
+  let witness: Song | undefined
   let lookedWhole = Date.now()
   const visiting = few(AT_ONCE)
 
@@ -142,12 +143,15 @@ export function createSongs(root: string, store: Store) {
     }
   }
 
-  /** Whether the drive is there, as a few of its songs tell. */
+  /** Whether the drive is there, as a few of its songs tell: first the one that did so the last time. */
   async function isHere() {
+    if (witness && byId.get(witness.id) === witness && (await isThere(witness.path))) return true
     const among = songs.filter(stands())
     for (let i = 0; i < SAMPLES; i++) {
       const song = among[Math.floor((i * among.length) / SAMPLES)]
-      if (song && (await isThere(song.path))) return true
+      if (!song || !(await isThere(song.path))) continue
+      witness = song
+      return true
     }
     return false
   }
@@ -158,27 +162,26 @@ export function createSongs(root: string, store: Store) {
 
   /** Touches only what is new in the list, and what goes. */
   function change(come: Song[], gone: Song[] = []) {
-    const next = [...songs]
     const placeFor = (song: Song) => {
-      let [from, to] = [0, next.length]
+      let [from, to] = [0, songs.length]
       while (from < to) {
         const middle = (from + to) >> 1
-        if (inOrder(next[middle] as Song, song) < 0) from = middle + 1
+        if (inOrder(songs[middle] as Song, song) < 0) from = middle + 1
         else to = middle
       }
       return from
     }
     for (const old of [...gone, ...come.flatMap(({ id }) => byId.get(id) ?? [])]) {
-      next.splice(placeFor(old), 1)
+      const at = placeFor(old)
+      songs.splice(songs[at] === old ? at : songs.indexOf(old), 1)
       byId.delete(old.id)
       byPath.delete(old.path)
     }
     for (const song of come) {
-      next.splice(placeFor(song), 0, song)
+      songs.splice(placeFor(song), 0, song)
       byId.set(song.id, song)
       byPath.set(song.path, song)
     }
-    songs = next
     version++
   }
 
@@ -216,7 +219,7 @@ export function createSongs(root: string, store: Store) {
     let settled = !isNew(changed)
     const entries = await readdir(join(root, path), { withFileTypes: true })
     const names = entries.map(({ name }) => name).join('/')
-    if (kept?.names === names && now - kept.read < REST * kept.took) return kept
+    if (kept?.names === names && now < restsUntil) return kept
 
     const below = (name: string) => (path ? `${path}/${name}` : name)
     const seen = entries.filter(({ name }) => !name.startsWith('.'))
@@ -233,7 +236,6 @@ export function createSongs(root: string, store: Store) {
       drive,
       settled,
       read: now,
-      took: Date.now() - now,
       names,
       files,
       folders,
@@ -324,7 +326,8 @@ export function createSongs(root: string, store: Store) {
     const paths = new Set(found.map(({ path }) => path))
     const lost: Song[] = []
     // Files that came since the look began are there all the same.
-    for (const song of songs) if (!paths.has(song.path) && !(await isThere(song.path))) lost.push(song)
+    for (const song of songs.filter(({ path }) => !paths.has(path)))
+      if (!(await isThere(song.path))) lost.push(song)
     const gone = lost.filter((song) => byId.get(song.id) === song)
     if (!gone.length) return
     store.atomic(() => {
@@ -342,6 +345,7 @@ export function createSongs(root: string, store: Store) {
       const started = Date.now()
       running = refresh().finally(() => {
         took = Date.now() - started
+        restsUntil = Math.max(restsUntil, Date.now() + Math.min(LONGEST_REST, REST * took))
       })
       coming = undefined
       await running
@@ -367,9 +371,12 @@ export function createSongs(root: string, store: Store) {
         refresh(true).catch(() => {})
       }
       if (took < PATIENCE && (await Promise.race([looked, wait(PATIENCE)]))) return
-      if (isComplete && !needsAll && (await Promise.race([isHere(), tooLong()]))) return
-      // A first look at a large folder: the songs that it has found by now.
-      if (!(await Promise.race([looked, wait(LONGEST)])) && (isComplete || !songs.length)) throw away()
+      const known = Promise.resolve(isComplete || running).then(isHere)
+      // Without any of its songs the look must tell whether the drive is there.
+      const enough = needsAll ? looked : known.then((isIt) => isIt || looked)
+      if (await Promise.race([enough, looked, wait(LONGEST)])) return
+      // A first look at a large folder goes on: the songs that it has found by now.
+      if (isComplete ? !needsAll : !songs.length) throw away()
     },
     /** Refuses while the drive is away: what is written then lands beneath it. */
     async check() {
@@ -409,7 +416,8 @@ export function createSongs(root: string, store: Store) {
       store.run('update songs set title = ? where id = ?', name, id)
       change([{ ...song, name }])
     },
-    all: () => songs,
+    /** Changes while somebody waits. */
+    all: (): readonly Song[] => songs,
     get: (id: string) => byId.get(id),
     lyrics: () => lyrics,
     /** Counts up whenever a song has changed. */

@@ -111,7 +111,7 @@ export function createSpectra(dir: string, songs: Songs) {
     /** File with the sketches of all tables. */
     sketches: `${dir}.sketches`,
     /** Those songs whose table is there. */
-    async ready(among: Song[]): Promise<TableFile[]> {
+    async ready(among: readonly Song[]): Promise<TableFile[]> {
       const names = new Set(await readdir(dir))
       return among
         .map((song): TableFile => [song.id, fileOf(song)])

@@ -117,14 +117,19 @@ export function createSongs(root: string, store: Store) {
   let lookedWhole = Date.now()
   const visiting = few(AT_ONCE)
 
-  function load() {
+  function load(): Song[] {
     // As one text: twenty thousand rows take much longer to come out.
-    const row = store.get<{ songs: string }>(`select json_group_array(json_object('id', id, 'name', title,
-        'size', cast(substr(mark, instr(mark, '-') + 1) as integer), 'path', path, 'mark', mark)) as songs
+    const row = store.get<{
+      songs: string
+    }>(`select json_group_array(json_array(id, path, mark, title)) as songs
       from (select * from songs where not gone order by path)`)
-    const found: Song[] = JSON.parse(row?.songs ?? '[]')
-    for (const song of found) song.name ??= titleOf(song.path)
-    return found
+    const rows: [id: string, path: string, mark: string, title: string | null][] = JSON.parse(
+      row?.songs ?? '[]',
+    )
+    return rows.map(([id, path, mark, title]) => {
+      const size = Number.parseInt(mark.slice(mark.indexOf('-') + 1), 10)
+      return { id, name: title ?? titleOf(path), size, path, mark }
+    })
   }
 
   /** Where a song or lyric lies. What was exchanged for a link is not followed: it may lead anywhere. */

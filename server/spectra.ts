@@ -4,6 +4,7 @@ import { open, readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { BANDS, HEAD } from './bands'
 import { runJob, type TableFile } from './jobs'
+import { few } from './limits'
 import type { Song, Songs } from './songs'
 
 /** Nobody waits for the hour-long mix that somebody else plays. */
@@ -49,7 +50,9 @@ export function createSpectra(dir: string, songs: Songs) {
         old.get(name) ?? (await stat(join(dir, name)).catch(() => ({ size: 0 }))).size,
       ]
       const names = (await readdir(dir)).filter((name) => !name.endsWith('.part'))
-      known = { changed, sizes: new Map(await Promise.all(names.map(sizeOf))) }
+      // Few at a time: the disk has songs to read too.
+      const looking = few(AT_ONCE)
+      known = { changed, sizes: new Map(await Promise.all(names.map((name) => looking(() => sizeOf(name))))) }
     }
     const { sizes } = known
     return { changed, of: (song: Song) => sizes.get(nameOf(song)) ?? 0 }

@@ -104,8 +104,8 @@ export function buildComposite({ followsMilk, longest, gap, reshaped }: Composit
     }
   }
   let called = performance.now()
-  let frame = requestAnimationFrame(function loop(now) {
-    frame = requestAnimationFrame(loop)
+  let frame = requestAnimationFrame(function next(now) {
+    frame = requestAnimationFrame(next)
     called = now
     if (now - drawn >= gap) draw(now)
   })

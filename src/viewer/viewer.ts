@@ -10,11 +10,11 @@ import type { LiveNow } from '../../protocol/live'
  *  second. */
 const SPARE_MOST = 0.9
 const SPARE = 0.6
-const FASTER = 1.04
-/** How much of what was once needed is forgotten with each piece, s: a line that has faltered may do so again. */
-const FORGET = 0.01
+const FASTER = 1.05
+/** A line that has faltered may do so again: so many pieces long it is remembered. */
+const REMEMBERED = 30
 /** With more than this waiting, s, it leaves out all but the end. */
-const AHEAD_MOST = 3.5
+const AHEAD_MOST = 3
 const AHEAD_CALM = 1
 /** What was seen is of no use any more, s. Old televisions have little room. */
 const BEHIND = 4
@@ -76,9 +76,9 @@ function watch(now: LiveNow, source: MediaSource) {
   let buffer: SourceBuffer
   const { id } = now
   let n = 0
-  /** Where the last piece ended, and the least that waited after it as the next one came, s. */
+  /** Where the last piece ended, and what was still to be played as each of the last pieces came, s. */
   let until = 0
-  let spare = SPARE
+  let waited: number[] = []
 
   const end = () => {
     if (over) return
@@ -110,9 +110,10 @@ function watch(now: LiveNow, source: MediaSource) {
     const to = buffered.end(buffered.length - 1)
     if (video.currentTime < start) video.currentTime = start
     if (to - video.currentTime > AHEAD_MOST) video.currentTime = to - AHEAD_CALM
-    if (to > until) spare = Math.min(spare + FORGET, Math.max(0, until - video.currentTime))
+    if (to > until) waited = [...waited, until - video.currentTime].slice(-REMEMBERED)
     until = to
-    if (spare > SPARE_MOST) video.playbackRate = FASTER
+    const spare = Math.min(...waited)
+    if (spare > SPARE_MOST && waited.length === REMEMBERED) video.playbackRate = FASTER
     else if (spare < SPARE) video.playbackRate = 1
     if (video.currentTime - from < BEHIND * 2) return true
     buffer.remove(from, video.currentTime - BEHIND)
@@ -129,7 +130,7 @@ function watch(now: LiveNow, source: MediaSource) {
     })
     next()
   })
-  video.onerror = end
+  video.onerror = () => later(end)
   const old = video.src
   video.src = URL.createObjectURL(source)
   if (old) URL.revokeObjectURL(old)

@@ -121,8 +121,15 @@ export function drawMirror(wave: Wave) {
   ctx.globalAlpha = 1
 }
 
-/** Light close to the line: ever narrower strokes, each as many times as wide. */
-const HALO = _LITE_GFX ? [] : [11, 8, 5.4, 3.2]
+/** Light close to the line: ever narrower strokes, each so many times as wide, and so faint that their edges don't show. */
+const HALO = _LITE_GFX
+  ? []
+  : [
+      { wide: 7, alpha: 0.04 },
+      { wide: 5, alpha: 0.06 },
+      { wide: 3.4, alpha: 0.08 },
+      { wide: 2.1, alpha: 0.14 },
+    ]
 
 function strokeBand(band: Band, wave: Wave) {
   const { left, right, cy } = wave
@@ -136,8 +143,9 @@ function strokeBand(band: Band, wave: Wave) {
       else ctx.moveTo(left, y)
     }
   ctx.strokeStyle = rainbow(band, wave)
-  ctx.globalAlpha = Math.min(1, 0.08 * mirrorGlow())
-  for (const wide of HALO) {
+  const light = mirrorGlow()
+  for (const { wide, alpha } of HALO) {
+    ctx.globalAlpha = Math.min(1, alpha * light)
     ctx.lineWidth = wide * band.width
     ctx.stroke()
   }
@@ -166,7 +174,7 @@ function addGlow(band: Band, wave: Wave) {
     for (let i = POINTS - 1; i >= 0; i--) ctx.lineTo(left + i * step, edge(i, Math.min))
   }
   ctx.fillStyle = rainbow(band, wave)
-  ctx.globalAlpha = Math.min(1, 0.17 * mirrorGlow())
+  ctx.globalAlpha = Math.min(1, 0.2 * mirrorGlow())
   ctx.fill()
 }
 

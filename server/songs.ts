@@ -149,9 +149,9 @@ export function createSongs(root: string, store: Store) {
   }
 
   /** Whether the drive is there, as a few of its songs tell: first the one that did so the last time. */
-  async function isHere() {
+  async function isHere(some?: Song[]) {
     if (witness && byId.get(witness.id) === witness && (await isThere(witness.path))) return true
-    const among = songs.filter(stands())
+    const among = some ?? songs.filter(stands())
     for (let i = 0; i < SAMPLES; i++) {
       const song = among[Math.floor((i * among.length) / SAMPLES)]
       if (!song || !(await isThere(song.path))) continue
@@ -159,6 +159,15 @@ export function createSongs(root: string, store: Store) {
       return true
     }
     return false
+  }
+
+  /** Whether the folders are where they were: a mount point belongs to another drive. */
+  async function isSameDrive() {
+    for (const [path, { drive }] of folders) {
+      const now = await stat(join(root, path)).catch(() => undefined)
+      if (now ? now.dev !== drive : !path) return false
+    }
+    return true
   }
 
   /** Songs that tell whether a drive is there. Those that were sent may lie beneath its mount point, from a time when
@@ -329,12 +338,18 @@ export function createSongs(root: string, store: Store) {
     folders = seen
     lyrics = files.filter(isLyric)
     const paths = new Set(found.map(({ path }) => path))
-    const lost: Song[] = []
+    const lost = new Set<Song>()
     // Files that came since the look began are there all the same.
     for (const song of songs.filter(({ path }) => !paths.has(path)))
-      if (!(await isThere(song.path))) lost.push(song)
-    const gone = lost.filter((song) => byId.get(song.id) === song)
-    if (!gone.length) return
+      if (!(await isThere(song.path))) lost.add(song)
+    if (!lost.size) return
+    const rest = songs.filter((song) => !lost.has(song))
+    if (!(await (rest.length ? isHere(rest) : isSameDrive()))) {
+      // It went in the middle of the look, and will bring all of them back.
+      isTrusted = false
+      throw away()
+    }
+    const gone = [...lost].filter((song) => byId.get(song.id) === song)
     store.atomic(() => {
       for (const { id } of gone) store.run('update songs set gone = 1 where id = ?', id)
     })
@@ -376,7 +391,7 @@ export function createSongs(root: string, store: Store) {
         refresh(true).catch(() => {})
       }
       if (took < PATIENCE && (await Promise.race([looked, wait(PATIENCE)]))) return
-      const known = Promise.resolve(isComplete || running).then(isHere)
+      const known = Promise.resolve(isComplete || running).then(() => isHere())
       // Without any of its songs the look must tell whether the drive is there.
       const enough = needsAll ? looked : known.then((isIt) => isIt || looked)
       if (await Promise.race([enough, looked, wait(LONGEST)])) return

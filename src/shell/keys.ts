@@ -10,7 +10,7 @@ import { seekTo, songLength, songTime } from '../playback/position'
 import { _plResume } from '../playback/resume'
 import { _plNext, _plPrev } from '../playback/transport'
 import { _plIdx } from '../songs/list'
-import { moveFocus, ownsArrow } from './remote_focus'
+import { moveFocus, ownsArrow, readsOn } from './remote_focus'
 
 /** The volume that M brings back. */
 let _kbLastVol = 1
@@ -119,7 +119,7 @@ function onRemoteKey(e: KeyboardEvent) {
     e.preventDefault()
   } else if (e.key.startsWith('Arrow') && !modified(e)) {
     if (ownsArrow(el, e)) return
-    moveFocus(e.key, e.repeat)
+    if (!readsOn(e.key, true) && !moveFocus(e.key, e.repeat)) readsOn(e.key)
     e.preventDefault()
   }
 }

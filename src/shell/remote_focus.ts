@@ -131,6 +131,20 @@ export function moveFocus(key: string, held = false) {
   return !!next
 }
 
+/** Scrolls a text around the focus: nothing in it could have the focus. `back` only returns to a control that was left
+ *  behind so. */
+export function readsOn(key: string, back = false) {
+  const now = document.activeElement
+  const box = now && scrollerOf(now)
+  if (!box || !/Up|Down/.test(key)) return false
+  const up = key === 'ArrowUp'
+  const { top, height } = box.getBoundingClientRect()
+  if (back && !(up && now.getBoundingClientRect().top < top)) return false
+  const was = box.scrollTop
+  box.scrollTop += (up ? -0.6 : 0.6) * height
+  return box.scrollTop !== was
+}
+
 /** On a television the focus is the only pointer: there is always one, and it is on a control. */
 export function startRemoteFocus() {
   if (!_TV_MODE) return

@@ -279,7 +279,9 @@ test('what was clicked does not keep the focus; by keyboard a panel gives it bac
   startPointerFocus()
   const gear = part('#settingsBtn')
   const focus = () => document.activeElement
-  await userEvent.click(gear)
+  gear.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+  gear.focus()
+  gear.click()
   expect(focus()).toBe(part('#settingsPanel'))
   await userEvent.keyboard('{Escape}')
   await expect.poll(() => part('#settingsPanel').className).not.toContain('closing')

@@ -2,7 +2,7 @@ import { playerAudio } from '../../audio/element'
 import { _hapt } from '../../core/haptics'
 import { part } from '../../core/markup'
 import { _rotXY } from '../../core/page'
-import { _CAR_MODE } from '../../core/platform/platform'
+import { _CAR_MODE, isComputer } from '../../core/platform/platform'
 import { listChanged, playStateChanged, songStarted } from '../../songs/events'
 import { currentKey } from '../../songs/list'
 import { bassChanged } from '../../spectrum/frame_source'
@@ -21,6 +21,7 @@ export function _zvSyncBallIcon(playing: boolean) {
   const ball = part('#playerBtn')
   ball.classList.toggle('playing', playing)
   ball.ariaLabel = playing ? '暂停' : '播放'
+  if (isComputer) ball.title = `${ball.ariaLabel}（空格键）`
 }
 
 /** What a swipe means. The bar is always open, so there is nothing to do towards it. Cars have the ball at the other

@@ -1,5 +1,5 @@
 import { whenLoaded } from '../../core/page_life'
-import { _CAR_MODE, hasRemote } from '../../core/platform/platform'
+import { _CAR_MODE, hasRemote, isComputer } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { store, stored } from '../../core/store'
 import { _plLibReady } from '../../storage/library_ready'
@@ -16,6 +16,7 @@ async function startHint() {
   store(SEEN, '1')
   if (_CAR_MODE) hint.textContent = '点唱片按钮播放 · 点左上角齿轮打开设置'
   else if (hasRemote) hint.textContent = '遥控器方向键移动 · OK 键确认 · 设置是右上角齿轮'
+  else if (isComputer) hint.textContent += ' · 空格键播放、暂停'
   hint.classList.remove('hide')
   const hide = () => hint.classList.add('hide')
   setTimeout(hide, hasRemote ? 7000 : 6500)

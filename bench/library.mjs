@@ -92,7 +92,7 @@ async function keep(page, profile, mib) {
 export default async function library(tools) {
   // A profile of its own on the disk: a private one would keep every song in memory.
   const profile = join(tools.music, 'profile')
-  const context = await chromium.launchPersistentContext(profile, launchOptions)
+  const context = await chromium.launchPersistentContext(profile, { ...launchOptions, bypassCSP: true })
   try {
     const [page] = context.pages()
     const said = (text) =>

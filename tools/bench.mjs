@@ -44,7 +44,8 @@ const tools = {
   /** A profile in which pages can tell more than tenths of a millisecond: browsers allow that to isolated pages only.
    *  `body` replaces the player's page. */
   async isolated(options, body) {
-    const context = await browser.newContext(options)
+    // The page's policy would keep out what is measured in it.
+    const context = await browser.newContext({ bypassCSP: true, ...options })
     await context.route(
       (url) => url.pathname === '/',
       async (route) => {

@@ -27,7 +27,7 @@ function drawnAt(sec: number, lines: [number, string][]) {
   setLeftAt(song, sec)
   setLyricSec(sec)
   const ctx = document.createElement('canvas').getContext('2d') as CanvasRenderingContext2D
-  for (let i = 0; i < 2 * lines.length; i++) drawLyricsFly(ctx) // each frame makes one image
+  for (let i = 0; i < 12 * lines.length; i++) drawLyricsFly(ctx) // each frame makes a part of an image
   const drawn: { text: string; fs: number; py: number; width: number }[] = []
   const drawImage = (image: CanvasImageSource, _x: number, y: number, width: number, height: number) => {
     for (const [, text] of lines)

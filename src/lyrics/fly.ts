@@ -9,8 +9,8 @@ import {
   _lyScrimImg,
   cachedSprite,
   checkInk,
-  getLyricSprite,
   type LyricSprite,
+  makeLyricSprite,
   ROW_PITCH,
   spriteKey,
 } from './glyphs'
@@ -215,21 +215,21 @@ function drawWords(ctx: CanvasRenderingContext2D, { opa, py, sc, tw }: FlyLine, 
   ctx.drawImage(spr.cv, (W - tw) / 2, py - spr.baseline * sc, tw, spr.h * sc)
 }
 
-/** Makes one missing image a frame, the nearest first: lines are ready before they are due, and no frame has to wait
- *  for more than one. */
+/** Makes the missing images little by little, the nearest first: lines are ready before they are due, and no frame has
+ *  to wait. */
 function makeNext(now: number, current: number) {
   for (let i = current; i < road.length; i++) {
     const { text, time, normal, bright } = road[i] as FlyLine
     if (time - now > AHEAD_SEC + 1) break
     if (!text) continue
     const isSung = time <= now
-    if (!cachedSprite(isSung ? bright : normal)) return void getLyricSprite(text, isSung)
+    if (!cachedSprite(isSung ? bright : normal)) return makeLyricSprite(text, isSung)
     // It changes its colour when it is sung.
-    if (i <= current + 1 && !cachedSprite(bright)) return void getLyricSprite(text, true)
+    if (i <= current + 1 && !cachedSprite(bright)) return makeLyricSprite(text, true)
   }
   // After a jump, what has just been sung.
   for (let i = current - 1; i >= Math.max(0, current - PAST); i--) {
     const { text, normal, bright } = road[i] as FlyLine
-    if (text && !cachedSprite(normal) && !cachedSprite(bright)) return void getLyricSprite(text, false)
+    if (text && !cachedSprite(normal) && !cachedSprite(bright)) return makeLyricSprite(text, false)
   }
 }

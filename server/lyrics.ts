@@ -1,12 +1,13 @@
 import { createHash } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { LyricCandidate } from '../protocol/recognition'
 import { few, queue } from './limits'
 import type { Song, Songs } from './songs'
 
 const MOST_CANDIDATES = 20
 /** Files read at a time: the drive has songs to read too. */
-const AT_ONCE = 2
+const AT_ONCE = 8
 /** No lyric is as long, bytes. */
 const LONGEST = 1 << 20
 
@@ -75,7 +76,9 @@ function fit({ keys, artist, title }: Sheet, wanted: string, words: string[]) {
 export function createLyrics(songs: Songs) {
   let sheets = new Map<string, Sheet>()
 
-  const read = async (path: string) => decode(await readFile(await songs.pathOf({ path })))
+  const read = async (path: string) => decode(await readFile(path))
+  /** To be shown: not what a link has put in its place since. */
+  const readOwn = async (path: string) => read(await songs.pathOf({ path }))
 
   /** Reads what is new. Whoever asks meanwhile waits, and finds it read. */
   const updating = queue()
@@ -88,7 +91,7 @@ export function createLyrics(songs: Songs) {
       songs.lyrics().map(async ({ path, mark, size }) => {
         const kept = sheets.get(mark)
         if (kept?.path === path) return fresh.set(mark, kept)
-        const text = size < LONGEST && (await reading(() => read(path)).catch(() => ''))
+        const text = size < LONGEST && (await reading(() => read(join(songs.root, path))).catch(() => ''))
         return text && fresh.set(mark, sheetOf(path, text))
       }),
     )
@@ -98,7 +101,7 @@ export function createLyrics(songs: Songs) {
   async function candidates(found: Sheet[]): Promise<LyricCandidate[]> {
     const list: LyricCandidate[] = []
     for (const { cid, path, title, artist, duration } of found.slice(0, MOST_CANDIDATES)) {
-      const lrc = await read(path).catch(() => '')
+      const lrc = await readOwn(path).catch(() => '')
       if (lrc) list.push({ cid, title, artist, source: 'local', duration, recommended: !list.length, lrc })
     }
     return list

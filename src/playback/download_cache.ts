@@ -182,15 +182,10 @@ async function storedBytes({ key, oid, lib }: Download): Promise<number> {
 async function fetchChunks(d: Download, from: number): Promise<number | null> {
   const { key, name, size, oid, lib, url } = d
   const { signal } = d.end
-  /** The player needs the line. Servers close one that idles too long; that is no failure. */
-  let idle = false
-  const turn = async () => {
-    for (idle = false; _plDlShouldYield(); idle = true) {
-      await wait(YIELD_MS)
-      signal.throwIfAborted()
-    }
+  while (_plDlShouldYield()) {
+    await wait(YIELD_MS)
+    signal.throwIfAborted()
   }
-  await turn()
   const headers: HeadersInit = from ? { Range: `bytes=${from}-` } : {}
   // Kept out of the browser's cache: there it would lie a second time, and hold up the player's own request.
   const request = fetch(url, { headers, cache: 'no-store', signal })
@@ -235,16 +230,20 @@ async function fetchChunks(d: Download, from: number): Promise<number | null> {
     listChanged()
   }
 
+  const letGo = () => void reader.cancel().catch(() => {})
   for (;;) {
-    await turn()
+    // Not read from, a connection would still fill the browser's buffers, while a song waits for the line.
+    if (_plDlShouldYield()) {
+      letGo()
+      return fetchChunks(d, done)
+    }
     let piece: Uint8Array | undefined
     try {
       piece = (await unlessSilent(reader.read())).value
     } catch (error) {
-      void reader.cancel().catch(() => {})
+      letGo()
       signal.throwIfAborted()
-      if (!idle) throw error
-      return fetchChunks(d, done)
+      throw error
     }
     if (!piece) break
     for (let at = 0; at < piece.length; ) {

@@ -6,14 +6,17 @@ import { startServer } from '../test/instance'
 import { readBody, router } from './http'
 
 /** Sends that many MB, and the last byte when it is told to. */
-function send(url: string, mb: number, headers = {}) {
-  const sending = request(url, { method: 'POST', headers: { 'content-length': (mb << 20) + 1, ...headers } })
+function send(url: string, mb: number, more = {}) {
+  const headers = { 'content-length': (mb << 20) + 1, expect: '100-continue', ...more }
+  const sending = request(url, { method: 'POST', headers })
+  // The server has begun with it.
+  const taken = once(sending, 'continue')
   const reply = once(sending, 'response').then(([reply]) => (reply as IncomingMessage).resume().statusCode)
   reply.catch(() => {})
   sending.on('error', () => {})
   const sent = new Promise((resolve) => sending.write(Buffer.alloc(mb << 20, 32), resolve))
   onTestFinished(() => void sending.destroy())
-  return { sent, reply, end: () => void sending.end('}') }
+  return { taken, sent, reply, end: () => void sending.end('}') }
 }
 
 test('bodies that are under way share one piece of memory, and the largest gives way', async () => {
@@ -36,8 +39,8 @@ test('recordings are refused before they come in when there are many', async () 
   const from = (address: number) =>
     send(`${base}/api/recognize`, 1, { 'x-forwarded-for': `203.0.113.${address}` })
   const held = [1, 1, 1, 2, 2, 2, 3, 3].map(from)
-  await Promise.all(held.map(({ sent }) => sent))
-  await expect.poll(() => from(4).reply).toBe(429)
+  await Promise.all(held.map(({ taken }) => taken))
+  expect(await from(4).reply).toBe(429)
   for (const { end } of held) end()
   await Promise.all(held.map(({ reply }) => reply))
   const next = from(1)

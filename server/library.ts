@@ -17,7 +17,7 @@ import {
   textOf,
 } from './http'
 import { queue } from './limits'
-import { diskOf } from './machine'
+import { leaveSpare } from './machine'
 import type { Owner } from './owner'
 import { sendFile } from './send'
 import { audioTypes, newId, type Song, type Songs, splitName, UPLOADS } from './songs'
@@ -113,10 +113,6 @@ export function libraryRoutes({ songs, spectra, store, owner, access, visitors, 
 
   /** Bytes that are announced and not written yet. */
   let coming = 0
-  async function leaveSpare(size = 0) {
-    const disk = await diskOf(songs.root)
-    if (disk && disk.free - size < spare) throw new Refusal(507, '服务器的磁盘快满了，放不下这首歌')
-  }
 
   /** Writes the body to a hidden file beside its later place, and returns its size. */
   async function receive({ req }: Call, part: string) {
@@ -126,7 +122,7 @@ export function libraryRoutes({ songs, spectra, store, owner, access, visitors, 
     let [rest, size, looked] = [told, 0, 0]
     coming += rest
     try {
-      await leaveSpare(coming)
+      await leaveSpare(songs.root, spare, coming)
       req.setTimeout(SILENCE, () => req.destroy())
       // Left open when it fails: a browser looks at the refusal only after all is sent.
       for await (const bytes of req.iterator({ destroyOnReturn: false }) as AsyncIterable<Buffer>) {
@@ -138,7 +134,7 @@ export function libraryRoutes({ songs, spectra, store, owner, access, visitors, 
         coming -= awaited
         if (size - looked < LOOK_AGAIN) continue
         looked = size
-        await leaveSpare()
+        await leaveSpare(songs.root, spare)
       }
       req.setTimeout(0)
       await file.sync()

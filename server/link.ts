@@ -14,6 +14,8 @@ import type { Spectra } from './spectra'
 
 /** Seconds between the last line of the lyrics and the next recognition. */
 const GRACE = 30
+/** When a drive that is away is asked again, ms. */
+const LATER = 60_000
 const MOST_FAILS = 3
 /** A page that reads this slowly misses frames, bytes. */
 const MOST_BEHIND = 1 << 16
@@ -247,8 +249,12 @@ export function startLink({ port, name, songs, spectra, recognition }: Parts) {
     })
   })
 
-  // A folder that cannot be read must not end the server.
-  const tune = () => void tuneIn().catch((error) => console.warn('Desktop link:', error))
+  // A folder that cannot be read must not end the server: its drive may come later.
+  const tune = () =>
+    void tuneIn().catch((error) => {
+      console.warn('Desktop link:', error)
+      setTimeout(tune, LATER).unref()
+    })
 
   /** Waits for the chosen song's spectrum; until then the tone is heard. */
   async function tuneIn() {

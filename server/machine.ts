@@ -2,6 +2,7 @@ import { subscribe } from 'node:diagnostics_channel'
 import { statfs } from 'node:fs/promises'
 import type { Socket } from 'node:net'
 import { cpus, freemem, totalmem } from 'node:os'
+import { Refusal } from './http'
 
 /** Bytes that all servers of this process have sent. */
 export function countSent() {
@@ -41,6 +42,12 @@ export const memory = () => ({ total: totalmem(), free: freemem() })
 export async function diskOf(dir: string) {
   const disk = await statfs(dir).catch(() => undefined)
   return disk?.blocks ? { total: disk.blocks * disk.bsize, free: disk.bavail * disk.bsize } : undefined
+}
+
+/** Refuses a file that would take the room in which everything else is stored. */
+export async function leaveSpare(dir: string, spare: number, size = 0) {
+  const disk = await diskOf(dir)
+  if (disk && disk.free - size < spare) throw new Refusal(507, '服务器的磁盘快满了，放不下这首歌')
 }
 
 const MOST_LINES = 200

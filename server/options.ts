@@ -78,7 +78,7 @@ export const options = {
   public: address('public', given.public ?? env.PUBLIC_URL ?? ''),
   /** App packages to hand out; none without. */
   packages: packages && folder('packages', packages),
-  /** Bytes of the disk that uploads leave free. */
+  /** Bytes of the disk that uploads and spectra leave free. */
   spare: spare * 2 ** 30,
   linkPort: port('link-port', given['link-port'] ?? env.LINK_PORT ?? '8001'),
   /** Words of the name of the song that the desktop link plays; a test tone without. */

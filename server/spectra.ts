@@ -3,8 +3,10 @@ import { existsSync, mkdirSync } from 'node:fs'
 import { open, readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { BANDS, HEAD } from './bands'
+import { Refusal } from './http'
 import { runJob, type TableFile } from './jobs'
 import { few } from './limits'
+import { leaveSpare } from './machine'
 import type { Song, Songs } from './songs'
 
 /** Nobody waits for the hour-long mix that somebody else plays. */
@@ -21,7 +23,7 @@ export interface Table {
 export type Spectra = ReturnType<typeof createSpectra>
 
 /** Spectrum tables, made when they are first asked for and kept until the song changes. */
-export function createSpectra(dir: string, songs: Songs) {
+export function createSpectra(dir: string, songs: Songs, spare: number) {
   if (!existsSync(dir)) mkdirSync(dir)
   const waiting: { song: Song; file: string }[] = []
   /** Until when a table is not tried again, ms. */
@@ -86,11 +88,13 @@ export function createSpectra(dir: string, songs: Songs) {
       making.add(file)
       try {
         await forget(song.id)
+        await leaveSpare(dir, spare)
         await runJob({ kind: 'table', file: await songs.pathOf(song), out: file })
       } catch (error) {
         console.warn(`No spectrum of ${song.path}: ${(error as Error).message}`)
         // A drive that is away or full is no fault of the song.
-        const isDrive = /^E[A-Z]+$/.test((error as NodeJS.ErrnoException).code ?? '')
+        const isDrive =
+          error instanceof Refusal || /^E[A-Z]+$/.test((error as NodeJS.ErrnoException).code ?? '')
         failed.set(file, isDrive ? Date.now() + PAUSE : Number.POSITIVE_INFINITY)
         await forget(song.id).catch(() => {})
       }

@@ -60,7 +60,7 @@ export function _plRender() {
   const list = listEl()
   const place = placeOf(_plTab)
   const moved = place !== shown
-  if (moved) places.set(shown, list.scrollTop)
+  if (moved && shown) places.set(shown, list.scrollTop) // at first there is none, and the question costs a layout
   shown = place
   markNext()
   const page = pageOf(_plTab)

@@ -46,6 +46,7 @@ export const followChanged = event('followChanged')
 /** `at`: second of the server's audio clock. */
 function setAutoNextAt(at?: number) {
   plans.nextAt = typeof at === 'number' ? performance.now() + (at - link.wsAudioTime) * 1000 : 0
+  stirred() // it is counted down on the picture
 }
 
 /** It has told which recognition services it can ask. */

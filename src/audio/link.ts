@@ -80,6 +80,10 @@ function build(el: HTMLAudioElement): boolean {
     src.connect(ctx.destination) // unmeasured, but heard
     throw error
   }
+  // Its clock still counts the native way's delay, and would tell of its end 0.15 s late. A seek sets it
+  // right, and is not heard yet.
+  const { currentTime, volume } = el
+  if (isComputer && volume < 0.01) el.currentTime = currentTime
   _applyVolume()
   return true
 }

@@ -1,7 +1,20 @@
-import { BufferTarget, EncodedPacket, EncodedVideoPacketSource, Output, WebMOutputFormat } from 'mediabunny'
+import {
+  ALL_FORMATS,
+  BufferSource,
+  BufferTarget,
+  EncodedAudioPacketSource,
+  EncodedPacket,
+  EncodedPacketSink,
+  EncodedVideoPacketSource,
+  Input,
+  MkvOutputFormat,
+  Output,
+  WebMOutputFormat,
+} from 'mediabunny'
 import { expect, test } from 'vitest'
 import type { LiveNow, RelayStatus, RenderServiceStatus } from '../protocol/live'
 import { type Instance, startServer } from '../test/instance'
+import { cutStream } from './live_cut'
 
 const PHONE = '192.168.7.20'
 
@@ -69,6 +82,50 @@ test('viewers get a recording in pieces, however it was cut, and follow it to th
   expect((await back.send('/ingest', bytes)).status).toBe(200)
   expect((await back.json<LiveNow>(`/api/live?not=${first.id}`)).id).toBeTruthy()
   expect((await back.send(`/piece?id=${first.id}&n=1`)).status).toBe(410)
+})
+
+test('sound and picture stay together after a busy browser gave two packets the same time', async () => {
+  const target = new BufferTarget()
+  const output = new Output({ format: new MkvOutputFormat({ appendOnly: true }), target })
+  const [picture, sound] = [new EncodedVideoPacketSource('avc'), new EncodedAudioPacketSource('opus')]
+  output.addVideoTrack(picture)
+  output.addAudioTrack(sound)
+  await output.start()
+  const description = new Uint8Array(
+    Buffer.from('0142c020ffe100136742c0208c8d407808bf737010d0107844235001000468ce3c80', 'hex'),
+  )
+  const avc = { codec: 'avc1.42c01e', codedWidth: 320, codedHeight: 180, description }
+  const opus = { codec: 'opus', sampleRate: 48_000, numberOfChannels: 2 }
+  for (let i = 0; i < 100; i++) {
+    const nal = new Uint8Array([0, 0, 0, 2, 101, i])
+    await picture.add(new EncodedPacket(nal, 'key', i * 0.06, 0.06), { decoderConfig: avc })
+    // Nothing for a while, then two at once.
+    const at = i > 9 && i < 13 ? 0.78 : i * 0.06
+    await sound.add(new EncodedPacket(new Uint8Array([0xf8, i]), 'key', at, 0.06), { decoderConfig: opus })
+  }
+  await output.finalize()
+
+  let head = Buffer.alloc(0)
+  const pieces: Buffer[] = []
+  const cutter = cutStream({
+    head: (bytes) => {
+      head = bytes as typeof head
+    },
+    piece: (bytes) => void pieces.push(bytes),
+    broken: expect.unreachable,
+  })
+  cutter.write(new Uint8Array(target.buffer as ArrayBuffer))
+  await expect.poll(() => head.length && pieces.length).toBeGreaterThan(10)
+  cutter.end()
+  const input = new Input({
+    formats: ALL_FORMATS,
+    source: new BufferSource(Buffer.concat([head, ...pieces])),
+  })
+  const track = await input.getPrimaryAudioTrack()
+  let long = 0
+  for await (const { duration } of new EncodedPacketSink(track as NonNullable<typeof track>).packets())
+    long += duration
+  expect(long).toBeLessThan(6.5)
 })
 
 test('a phone takes over from the computer, which cannot end its broadcast', async () => {

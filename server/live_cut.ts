@@ -119,6 +119,16 @@ async function copy(input: Input, { head, piece }: Listener) {
   await Promise.all(ways.map((way) => way()))
 }
 
+/** The least time between two packets, s. */
+const STEP = 0.001
+
+/** A busy browser gives two packets the same time. An MP4 would then count all that follows too long, until the sound is
+ *  minutes away from the picture. */
 async function pump(sink: EncodedPacketSink, add: (packet: EncodedPacket) => Promise<void>) {
-  for await (const packet of sink.packets()) await add(packet)
+  let next = Number.NEGATIVE_INFINITY
+  for await (const packet of sink.packets()) {
+    const timestamp = Math.max(packet.timestamp, next)
+    next = timestamp + STEP
+    await add(packet.clone({ timestamp }))
+  }
 }

@@ -68,6 +68,22 @@ export function endCapture() {
   _renderSpecGpuBtn()
 }
 
+/** The styles lay a breath of colour under the foreground, which a copy of its canvas alone would miss. */
+function drawSky(pen: CanvasRenderingContext2D, style: string) {
+  const { width, height } = pen.canvas
+  const shares = [...style.matchAll(/([\d.]+)%/g)].map(([, share]) => Number(share) / 100)
+  const [w = 0, h = 0, x = 0, y = 0] = shares
+  if (!style.startsWith('radial-gradient') || !w || !h) return
+  const light = pen.createRadialGradient(0, 0, 0, 0, 0, 1)
+  const colors = [...style.matchAll(/(rgba?\(.*?\))(?: ([\d.]+)%)?/g)]
+  colors.forEach(([, color = '', at], i) => {
+    light.addColorStop(at ? Number(at) / 100 : i / (colors.length - 1), color)
+  })
+  pen.setTransform(width * w, 0, 0, height * h, width * x, height * y)
+  pen.fillStyle = light
+  pen.fillRect(-x / w, -y / h, 1 / w, 1 / h)
+}
+
 export function buildComposite({ followsMilk, longest, gap, reshaped }: CompositePlan): Composite {
   const canvas = document.createElement('canvas')
   const size = () => {
@@ -77,6 +93,14 @@ export function buildComposite({ followsMilk, longest, gap, reshaped }: Composit
   Object.assign(canvas, size())
   const pen = canvas.getContext('2d', { alpha: false }) as CanvasRenderingContext2D
   let drawn = Number.NEGATIVE_INFINITY
+
+  const sky = document.createElement('canvas')
+  function paintSky() {
+    Object.assign(sky, { width: canvas.width, height: canvas.height })
+    const sheet = sky.getContext('2d')
+    if (foreground && sheet) drawSky(sheet, getComputedStyle(foreground.canvas).backgroundImage)
+  }
+  paintSky()
 
   /** Fills the picture; one that has another shape for a moment stands in its middle. */
   function copy(surface: HTMLCanvasElement) {
@@ -92,6 +116,7 @@ export function buildComposite({ followsMilk, longest, gap, reshaped }: Composit
       pen.fillStyle = '#000'
       pen.fillRect(0, 0, canvas.width, canvas.height)
       copy(pickViz())
+      pen.drawImage(sky, 0, 0)
       if (foreground) copy(foreground.canvas)
       const wave = document.getElementById('specFx') as HTMLCanvasElement | null
       if (!wave || wave.style.display === 'none') return
@@ -119,6 +144,7 @@ export function buildComposite({ followsMilk, longest, gap, reshaped }: Composit
     if (rested < RESTED || inStrip()) return
     if (Math.abs(width - canvas.width) < SAME && Math.abs(height - canvas.height) < SAME) return
     Object.assign(canvas, { width, height })
+    paintSky()
     draw(performance.now())
     reshaped()
   }

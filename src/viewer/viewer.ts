@@ -16,6 +16,7 @@ const REMEMBERED = 30
 /** With more than this waiting, s, it leaves out all but the end. */
 const AHEAD_MOST = 3
 const AHEAD_CALM = 1
+const CALM_MS = 10_000
 /** What was seen is of no use any more, s. Old televisions have little room. */
 const BEHIND = 4
 const REST_MS = 1000
@@ -79,6 +80,7 @@ function watch(now: LiveNow, source: MediaSource) {
   /** Where the last piece ended, and what was still to be played as each of the last pieces came, s. */
   let until = 0
   let waited: number[] = []
+  let jumped = 0
 
   const end = () => {
     if (over) return
@@ -109,7 +111,11 @@ function watch(now: LiveNow, source: MediaSource) {
     const [from, start] = [buffered.start(0), buffered.start(buffered.length - 1)]
     const to = buffered.end(buffered.length - 1)
     if (video.currentTime < start) video.currentTime = start
-    if (to - video.currentTime > AHEAD_MOST) video.currentTime = to - AHEAD_CALM
+    // A slow decoder that had to jump again and again would never show anything.
+    if (to - video.currentTime > AHEAD_MOST && video.readyState > 2 && Date.now() - jumped > CALM_MS) {
+      video.currentTime = to - AHEAD_CALM
+      jumped = Date.now()
+    }
     if (to > until) waited = [...waited, until - video.currentTime].slice(-REMEMBERED)
     until = to
     const spare = Math.min(...waited)

@@ -96,7 +96,10 @@ export function startFeed(plan: FeedPlan): Feed {
       const mine = recorder
       const first = isFirst
       isFirst = false
-      const arrived = await plan.send(queue.shift() as Blob, first)
+      // All that waits goes at once: slow answers would else keep viewers behind for good.
+      const chunks = new Blob(queue)
+      queue = []
+      const arrived = await plan.send(chunks, first)
       if (arrived || mine !== recorder) continue
       rests = true
       queue = []

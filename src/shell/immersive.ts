@@ -1,5 +1,7 @@
+import { event } from '../core/events'
 import { askLayer, inLayer, layerOpen, openLayers } from '../core/layers'
 import { hasRemote } from '../core/platform/platform'
+import { advised } from '../core/status/status'
 import { setSettings, settingsOpen } from './settings/settings'
 
 // The picture has the screen to itself:
@@ -31,6 +33,8 @@ let _showBtnTimer = 0
 let _immKeepUntil = 0
 let entered = 0
 
+/** The controls have just stepped aside. */
+export const immersed = event('immersed')
 const isImmersive = () => document.body.classList.contains('zv-immersive')
 
 /** A panel is in use. The list of lyrics is not: people leave it open to sing along. */
@@ -45,6 +49,7 @@ export function _immEnter(force = false) {
   } else if (_immBusy()) return
   entered = performance.now()
   document.body.classList.add('zv-immersive')
+  immersed()
 }
 export const _immWake = () => document.body.classList.remove('zv-immersive')
 
@@ -100,6 +105,9 @@ export function startImmersive() {
     _immKick()
   }
   document.addEventListener('keydown', wake, true)
+  // Whoever comes back from the system's file chooser was away for longer than the quiet seconds.
+  for (const type of ['change', 'cancel', 'drop']) document.addEventListener(type, wake, true)
+  advised.on(wake)
   document.addEventListener('wheel', wake, { capture: true, passive: true })
   // Swipes are no clicks, and whoever holds a button down for long still uses it.
   document.addEventListener('pointerdown', () => clearTimeout(_immIdleTimer), true)

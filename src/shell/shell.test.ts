@@ -5,7 +5,7 @@ import { _setVolume, _zvVolume } from '../audio/output'
 import { _zvDialog, _zvDialogEl } from '../core/dialog/dialog'
 import { addLayer, openLayers } from '../core/layers'
 import { part } from '../core/markup'
-import { startStatus } from '../core/status/status'
+import { advise, startStatus } from '../core/status/status'
 import { setAbout, startAbout } from './about/about'
 import { _gbStepBack, startBack } from './back'
 import { _immEnter, _immHold, startImmersive } from './immersive'
@@ -201,6 +201,10 @@ test('ten quiet seconds give the picture the screen, unless something is open', 
   finger('pointerup')
   vi.advanceTimersByTime(10_000)
   expect([immersive(), quiet(0)]).toEqual([true, false])
+  const after = (what: () => void) => [quiet(10_000), what(), immersive()]
+  const chosen = () => part('#localInput').dispatchEvent(new Event('cancel', { bubbles: true }))
+  expect(after(chosen)).toEqual([true, true, false])
+  expect(after(() => advise('🚫'))).toEqual([true, undefined, false])
   part('#settingsBtn').click()
   vi.advanceTimersByTime(20_000)
   expect(immersive()).toBe(false)

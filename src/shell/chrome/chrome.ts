@@ -3,6 +3,7 @@ import { _CAR_MODE, hasRemote, isComputer } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { store, stored } from '../../core/store'
 import { _plLibReady } from '../../storage/library_ready'
+import { immersed } from '../immersive'
 
 const SEEN = 'zv_hint_seen'
 
@@ -21,6 +22,12 @@ async function startHint() {
   const hide = () => hint.classList.add('hide')
   setTimeout(hide, hasRemote ? 7000 : 6500)
   document.getElementById('c')?.addEventListener('click', hide, { once: true })
+  // Without a song nothing but stars is left then.
+  immersed.on(() => {
+    if (!document.querySelector('#emptyImportTip.show')) return
+    hint.textContent = isComputer ? '动一下鼠标，按钮就会回来' : '点一下屏幕，按钮就会回来'
+    hint.className = 'back'
+  })
 }
 
 export function startChrome() {

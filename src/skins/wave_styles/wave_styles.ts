@@ -1,6 +1,6 @@
 import { _spectrumOn, spectrumModeChanged } from '../../audio/spectrum_mode'
 import { paintSwitch, setText } from '../../core/controls'
-import { addLayer, layerOpened } from '../../core/layers'
+import { addLayer, layerOpen, layerOpened } from '../../core/layers'
 import { _setSpecStrip } from '../../core/layout/layout'
 import { copyOf, part } from '../../core/markup'
 import { rowFor } from '../../core/row_keys'
@@ -133,6 +133,7 @@ function close() {
   part('#wavePanel').classList.remove('show')
   document.body.classList.remove('wave-open')
   part('#waveRow .set-go').focus({ preventScroll: true })
+  if (layerOpen('settingsPanel')) layerOpened('settingsPanel') // it was hidden
 }
 
 function onKey(e: KeyboardEvent) {

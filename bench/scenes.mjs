@@ -14,24 +14,25 @@ async function drawn({ id, frames }) {
   const engine = window.ModEngine.create(canvas, { onStatus: (text) => said.push(text) })
   const pen = canvas.getContext('2d')
   const bands = Float32Array.from({ length: 64 }, (_, i) => 0.5 + 0.4 * Math.sin(i))
-  const draw = () => {
+  const draw = async () => {
     const now = performance.now()
     const [bass, level] = [0.5 + 0.5 * Math.sin(now / 200), 0.5 + 0.3 * Math.sin(now / 300)]
     pen.clearRect(0, 0, 1280, 720)
     engine.setViz(window.ModEngine.getBuiltin(id))
     engine.frame(now, { bass, mid: 0.5, treble: bass, level, gate: 1, bands, vars: {}, W: 1280, H: 720 })
+    await null // a figure's next picture is begun
     return performance.now() - now
   }
   const next = () => new Promise(requestAnimationFrame)
   const until = performance.now() + 4000 // a figure loads meanwhile
   while (performance.now() < until) {
-    draw()
+    await draw()
     await next()
   }
   if (said.length) throw new Error(said[0])
   const times = []
   for (let i = 0; i < frames; i++) {
-    times.push(draw())
+    times.push(await draw())
     await next()
   }
   engine.setViz({ layers: [{}] })

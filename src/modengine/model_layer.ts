@@ -1,3 +1,4 @@
+import type { ModFrameSpec } from './bindings'
 import { covers, type Frame, type Layer, prop } from './frame'
 import type { Mode3DApi, Model3dRenderer } from './model/mode3d'
 
@@ -17,6 +18,8 @@ interface Model3dSlot {
   ready: boolean
   loading: boolean
   error: string
+  /** The next picture is asked for. */
+  asked: boolean
   /** Ends what is under way. */
   stop: AbortController
 }
@@ -27,7 +30,7 @@ declare global {
   }
 }
 
-/** Both scripts come from one release. */
+/** The scripts and the figures come from one release: copies of older ones are not taken. */
 const version = /\?v=[^&]*/.exec((document.currentScript as HTMLScriptElement | null)?.src ?? '')?.[0] ?? ''
 
 let requested: Promise<Mode3DApi> | undefined
@@ -93,7 +96,7 @@ export function makeModelLayers(onStatus: (text: string) => void) {
 
   function _ensureM3D(position: number, layer: Layer) {
     const slot: Model3dSlot = {
-      ...{ r: null, canvas: null, ready: false, loading: true, error: '' },
+      ...{ r: null, canvas: null, ready: false, loading: true, error: '', asked: false },
       stop: new AbortController(),
     }
     slots.set(position, slot)
@@ -112,12 +115,13 @@ export function makeModelLayers(onStatus: (text: string) => void) {
     canvas.style.cssText = `position:fixed;top:0;left:-10000px;width:${EDGE}px;height:${EDGE}px`
     document.body.append(canvas)
     slot.r = mode3d.create(canvas, { dprCap: 2 })
-    const url = /^(https?:|\.|\/)/.test(name) ? name : `models/${name}.glb`
+    const url = /^(https?:|\.|\/)/.test(name) ? name : `models/${name}.glb${version}`
     const model = await mode3d.parseGLB(await bytesOf(url, signal))
     if (signal.aborted) return
     slot.r.setModel(model, KNOWN.includes(name) ? name : 'robot')
     await patiently(() => signal.aborted || slot.r?.tryOut())
     if (signal.aborted) return
+    slot.r.render()
     slot.ready = true
     slot.loading = false
   }
@@ -148,6 +152,21 @@ export function _drawM3DLayer(frame: Frame, layer: Layer, position: number) {
   if (!slot?.ready || !slot.r || !slot.canvas) return
   const edge = prop(frame, layer, 'size', 0.9) * frame.S
   if (edge <= 0 || !covers(frame, edge, edge)) return
-  slot.r.frame(frame.now || performance.now(), frame.spec)
   frame.pen.drawImage(slot.canvas, -edge / 2, -edge / 2, edge, edge)
+  drawNext(slot, frame.now || performance.now(), frame.spec)
+}
+
+/** A picture is shown one frame after it was asked for: the page would else wait for it, and without a graphics processor
+ *  that takes longer than all the rest. The page's second surface shows the same one. */
+function drawNext(slot: Model3dSlot, now: number, spec: ModFrameSpec) {
+  if (slot.asked) return
+  slot.asked = true
+  queueMicrotask(() => {
+    slot.asked = false
+    try {
+      if (!slot.stop.signal.aborted) slot.r?.frame(now, spec)
+    } catch {
+      // The last one stays.
+    }
+  })
 }

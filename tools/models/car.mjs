@@ -40,7 +40,7 @@ function between(sections, v) {
 }
 
 /** A skin around the sections; `square` above 1 gives them corners. Both ends are closed. */
-const shell = (sections, square, cell) =>
+const shell = (sections, square, cell, rows) =>
   skin(
     (u, v) => {
       const inner = Math.max(0, Math.min(1, (v - 0.04) / 0.92))
@@ -54,8 +54,8 @@ const shell = (sections, square, cell) =>
         z,
       ]
     },
-    32,
-    34,
+    28,
+    rows,
     cell,
   )
 
@@ -73,8 +73,8 @@ const mirrored = (solid, [x, y, z], q) => [
 ]
 
 const parts = [
-  shell(hull, 1.5, 0),
-  shell(cabin, 1.35, 2),
+  shell(hull, 1.5, 0, 28),
+  shell(cabin, 1.35, 2, 16),
   ...wheels,
   // Lights, mirrors, wing, splitter and plate
   ...mirrored(box([0.36, 0.085, 0.3], 0.035, 5), [0.6, 0.545, 1.93], turn(1, 0.42)),

@@ -6,6 +6,13 @@ const BYTE = 5121
 const SIGNED = 5120
 const ARRAY = 34962
 
+/** Where a solid closes in a point, every second triangle is a mere line. */
+function hasArea(pos, corners) {
+  const [a, b, c] = corners.map((corner) => pos.slice(3 * corner, 3 * corner + 3))
+  const apart = (p, q) => Math.hypot(...p.map((value, k) => value - q[k])) > 0.002
+  return apart(a, b) && apart(b, c) && apart(c, a)
+}
+
 /** `parts`: solids, each with the number of the joint that moves it. `joints`: name, parent and place of each. */
 export function glb({ name, parts, joints, picture, dance }) {
   const chunks = []
@@ -60,7 +67,10 @@ export function glb({ name, parts, joints, picture, dance }) {
   for (const { solid, joint } of parts) {
     const first = all.pos.length / 3
     for (const key of ['pos', 'nrm', 'uv']) for (const value of solid[key]) all[key].push(value)
-    for (const index of solid.idx) all.idx.push(first + index)
+    for (let i = 0; i < solid.idx.length; i += 3) {
+      const corners = solid.idx.slice(i, i + 3)
+      if (hasArea(solid.pos, corners)) all.idx.push(...corners.map((corner) => first + corner))
+    }
     for (let i = 0; i < solid.pos.length / 3; i++) {
       all.joint.push(joint ?? 0, 0, 0, 0)
       all.weight.push(255, 0, 0, 0)

@@ -15,12 +15,16 @@ const unit = (v) => {
 const minus = (a, b) => a.map((value, i) => value - b[i])
 const cross = ([a, b, c], [d, e, f]) => [b * f - c * e, c * d - a * f, a * e - b * d]
 
+/** Small things need fewer corners to look round. */
+const columnsOf = (r) => (r > 0.2 ? 24 : r > 0.12 ? 18 : 12)
+const stepsOf = (r) => (r > 0.2 ? 6 : r > 0.12 ? 4 : 3)
+
 /** A box with round edges. `cells`: one for all sides, or [right, left, top, bottom, front, back]. */
 export function box([w, h, d], round, cells) {
   const half = [w / 2, h / 2, d / 2]
   const r = Math.min(round, ...half)
   const solid = { pos: [], nrm: [], uv: [], idx: [] }
-  const bend = [1, Math.tan(Math.PI / 8), 0]
+  const bend = r > 0.06 ? [1, Math.tan(Math.PI / 8), 0] : [1, 0]
   const lines = (half) => [
     ...bend.map((x) => -(half - r) - r * x),
     ...bend.toReversed().map((x) => half - r + r * x),
@@ -89,14 +93,14 @@ export function skin(at, columns, rows, cell) {
 }
 
 /** Turned on a lathe around the y axis. The profile goes from the lower end to the upper one: [radius, height]. */
-export const lathe = (profile, cell, columns = 18) =>
+export const lathe = (profile, cell) =>
   skin(
     (u, v) => {
       const [r, y] = profile[Math.round(v * (profile.length - 1))]
       const [angle, radius] = [-2 * Math.PI * u, Math.max(r, 1e-4)]
       return [radius * Math.sin(angle), y, radius * Math.cos(angle)]
     },
-    columns,
+    columnsOf(Math.max(...profile.map(([r]) => r))),
     profile.length - 1,
     cell,
   )
@@ -106,10 +110,13 @@ const arc = (r, from, to, steps, y = 0) =>
     const angle = from + ((to - from) * i) / steps
     return [r * Math.cos(angle), y + r * Math.sin(angle)]
   })
-export const ball = (r, cell) => lathe(arc(r, -Math.PI / 2, Math.PI / 2, 9), cell)
+export const ball = (r, cell) => lathe(arc(r, -Math.PI / 2, Math.PI / 2, 2 * stepsOf(r)), cell)
 /** A limb with round ends, from its upper joint down; it may grow thinner or thicker. */
 export const limb = (top, bottom, length, cell) =>
-  lathe([...arc(bottom, -Math.PI / 2, 0, 4, -length), ...arc(top, 0, Math.PI / 2, 4)], cell)
+  lathe(
+    [...arc(bottom, -Math.PI / 2, 0, stepsOf(bottom), -length), ...arc(top, 0, Math.PI / 2, stepsOf(top))],
+    cell,
+  )
 /** A disc with round edges; its axis is y. */
 export const disc = (r, height, cell, round = height / 3) =>
   lathe(
@@ -122,7 +129,6 @@ export const disc = (r, height, cell, round = height / 3) =>
       [0, height / 2],
     ],
     cell,
-    24,
   )
 
 // Turns, as quaternions

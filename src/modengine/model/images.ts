@@ -1,6 +1,6 @@
 import type { GlbFile } from './glb'
 
-export type Picture = HTMLImageElement | HTMLCanvasElement
+export type Picture = ImageBitmap | HTMLImageElement | HTMLCanvasElement
 
 /** Longer sides do not fit every graphics processor, and nobody sees the difference. */
 const LONGEST = 2048
@@ -16,13 +16,15 @@ export async function decodeImage(
   room: { left: number },
 ): Promise<Picture | null> {
   let url = ''
+  let blob: Blob | undefined
   try {
     if (bufferView !== undefined) {
       const view = json.bufferViews[bufferView]
       if (!view) return null
       const bytes = new Uint8Array(bin.buffer as ArrayBuffer, bin.byteOffset, bin.byteLength)
       const from = view.byteOffset ?? 0
-      url = URL.createObjectURL(new Blob([bytes.subarray(from, from + view.byteLength)], { type: mimeType }))
+      blob = new Blob([bytes.subarray(from, from + view.byteLength)], { type: mimeType })
+      url = URL.createObjectURL(blob)
     } else if (uri?.startsWith('data:')) url = uri
     else return null
     const img = new Image()
@@ -31,7 +33,7 @@ export async function decodeImage(
       img.onerror = reject
       img.src = url
     })
-    return await fitted(img, room)
+    return await fitted(img, room, blob)
   } catch {
     return null
   } finally {
@@ -39,13 +41,21 @@ export async function decodeImage(
   }
 }
 
-/** Only a picture that is too large is copied: a copy loses the colours of transparent places. */
-async function fitted(img: HTMLImageElement, room: { left: number }) {
+async function fitted(img: HTMLImageElement, room: { left: number }, blob?: Blob): Promise<Picture | null> {
   const { naturalWidth: w, naturalHeight: h } = img
   const scale = Math.min(1, LONGEST / Math.max(w, h))
   const [width, height] = [w, h].map((side) => Math.max(1, Math.round(side * scale))) as [number, number]
   room.left -= width * height
   if (room.left < 0) return null
+  try {
+    // Beside the page's thread, and as a texture wants it: the thread would else decode it once more.
+    return await createImageBitmap(blob ?? img, {
+      ...({ premultiplyAlpha: 'none', colorSpaceConversion: 'none' } as const),
+      ...(scale < 1 && { resizeWidth: width, resizeHeight: height }),
+    })
+  } catch {
+    // An older browser.
+  }
   if (scale === 1) {
     await img.decode()
     return img

@@ -17,16 +17,6 @@ varying vec3 vPos;
 varying vec3 vNrm;
 varying vec2 vUV;
 
-void move(float joint, float weight, vec4 pos, vec3 nrm, inout vec3 p, inout vec3 n) {
-  if (weight == 0.0) return;
-  int i = 3 * int(clamp(joint + 0.5, 0.0, ${MAX_BONES - 1}.5));
-  vec4 a = uBones[i];
-  vec4 b = uBones[i + 1];
-  vec4 c = uBones[i + 2];
-  p += weight * vec3(dot(a, pos), dot(b, pos), dot(c, pos));
-  n += weight * vec3(dot(a.xyz, nrm), dot(b.xyz, nrm), dot(c.xyz, nrm));
-}
-
 void main() {
   vec3 p = aPos;
   vec3 n = aNrm;
@@ -34,10 +24,15 @@ void main() {
     p = vec3(0.0);
     n = vec3(0.0);
     vec4 pos = vec4(aPos, 1.0);
-    move(aJoints.x, aWeights.x, pos, aNrm, p, n);
-    move(aJoints.y, aWeights.y, pos, aNrm, p, n);
-    move(aJoints.z, aWeights.z, pos, aNrm, p, n);
-    move(aJoints.w, aWeights.w, pos, aNrm, p, n);
+    for (int k = 0; k < 4; k++) {
+      float weight = aWeights[k];
+      int i = 3 * int(clamp(aJoints[k] + 0.5, 0.0, ${MAX_BONES - 1}.5));
+      vec4 a = uBones[i];
+      vec4 b = uBones[i + 1];
+      vec4 c = uBones[i + 2];
+      p += weight * vec3(dot(a, pos), dot(b, pos), dot(c, pos));
+      n += weight * vec3(dot(a.xyz, aNrm), dot(b.xyz, aNrm), dot(c.xyz, aNrm));
+    }
   }
   vec4 world = uWorld * vec4(p, 1.0);
   vPos = world.xyz;

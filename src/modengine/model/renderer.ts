@@ -16,6 +16,12 @@ const FOLLOW = 11
 const LONGEST_MS = 1000
 /** Corners that are drawn between two looks at the clock. */
 const PIECE = 9999
+/** Programs that stand in for a graphics processor. They paint one pixel after the other. */
+const SOFTWARE = /swiftshader|llvmpipe|softpipe|basic render|software/i
+/** Their pixels for each of the page's. */
+const COARSE = 0.9
+/** Numbers for each corner. */
+const SIZES: Record<Attribute, number> = { aPos: 3, aNrm: 3, aUV: 2, aJoints: 4, aWeights: 4 }
 const NO_MUSIC: Heard = { bass: 0, mid: 0, treble: 0, level: 0 }
 
 export interface Model3dRenderer {
@@ -30,21 +36,26 @@ export interface Model3dRenderer {
 /** What the graphics processor holds of a primitive. It is made anew after the context was lost. */
 interface Buffers {
   gen: number
-  lists: readonly (readonly [name: Attribute, size: number, buffer: WebGLBuffer | null])[]
+  lists: readonly (readonly [name: Attribute, buffer: WebGLBuffer | null])[]
   idx: WebGLBuffer
   type: number
 }
 
 export function createRenderer(canvas: HTMLCanvasElement, { dprCap = 2 } = {}): Model3dRenderer {
-  const wanted = { antialias: true, alpha: true }
+  // Each picture is copied after the page had its turn.
+  const wanted = { antialias: true, alpha: true, preserveDrawingBuffer: true }
   const gl2 = canvas.getContext('webgl2', wanted) as WebGL2RenderingContext | null
   const context = gl2 ?? (canvas.getContext('webgl', wanted) as WebGLRenderingContext | null)
   if (!context) throw new Error('当前浏览器不支持 WebGL')
   const gl: WebGLRenderingContext = context
 
+  const named = gl.getExtension('WEBGL_debug_renderer_info')
+  const software = SOFTWARE.test(String(gl.getParameter(named ? named.UNMASKED_RENDERER_WEBGL : gl.RENDERER)))
+
   let contextLost = false
   let gpuGen = 0
   let longIndices = false
+  let order: WebGLBuffer | null = null
   let program = prepare()
   canvas.addEventListener('webglcontextlost', (e) => {
     e.preventDefault() // else it never comes back
@@ -58,15 +69,33 @@ export function createRenderer(canvas: HTMLCanvasElement, { dprCap = 2 } = {}): 
 
   function prepare() {
     longIndices = !!gl2 || !!gl.getExtension('OES_element_index_uint')
+    if (gl2 && software) {
+      order = gl2.createBuffer()
+      gl2.bindBuffer(gl2.PIXEL_PACK_BUFFER, order)
+      gl2.bufferData(gl2.PIXEL_PACK_BUFFER, 4, gl2.STREAM_READ)
+      gl2.bindBuffer(gl2.PIXEL_PACK_BUFFER, null)
+    }
     const built = buildProgram(gl)
     gl.enable(gl.DEPTH_TEST)
     gl.depthFunc(gl.LEQUAL)
     gl.useProgram(built.program)
     gl.uniform1i(built.uniforms.uTex, 0)
-    // The graphics processor readies itself while the model is still under way.
-    gl.drawArrays(gl.TRIANGLES, 0, 3)
-    gl.flush()
+    ready()
     return built
+  }
+
+  /** Programs are compiled for what they first draw. A triangle like those to come has that done while the model is still
+   *  under way. */
+  function ready() {
+    gl.enable(gl.CULL_FACE)
+    gl.bindBuffer(gl.ARRAY_BUFFER, gl.createBuffer())
+    gl.bufferData(gl.ARRAY_BUFFER, new Float32Array(12), gl.STATIC_DRAW)
+    for (const [name, size] of Object.entries(SIZES)) {
+      gl.enableVertexAttribArray(placeOf(name as Attribute))
+      gl.vertexAttribPointer(placeOf(name as Attribute), size, gl.FLOAT, false, 0, 0)
+    }
+    gl.drawArrays(gl.TRIANGLES, 0, 3)
+    begin()
   }
 
   let model: GlbModel | null = null
@@ -134,7 +163,7 @@ export function createRenderer(canvas: HTMLCanvasElement, { dprCap = 2 } = {}): 
 
   function render(side = 0) {
     if (!model || contextLost) return
-    const ratio = Math.min(devicePixelRatio || 1, dprCap)
+    const ratio = software ? COARSE : Math.min(devicePixelRatio || 1, dprCap)
     const [w, h] = [canvas.clientWidth, canvas.clientHeight].map((side) =>
       Math.max(2, Math.round((side || 1) * ratio)),
     ) as [number, number]
@@ -159,6 +188,17 @@ export function createRenderer(canvas: HTMLCanvasElement, { dprCap = 2 } = {}): 
     gl.disable(gl.CULL_FACE)
     gl.disable(gl.BLEND)
     gl.depthMask(true)
+    begin()
+  }
+
+  /** Software puts its work off until somebody wants a pixel: one is ordered, and nobody waits for it. */
+  function begin() {
+    if (software && gl2) {
+      gl2.bindBuffer(gl2.PIXEL_PACK_BUFFER, order)
+      gl2.readPixels(0, 0, 1, 1, gl2.RGBA, gl2.UNSIGNED_BYTE, 0)
+      gl2.bindBuffer(gl2.PIXEL_PACK_BUFFER, null)
+    }
+    gl.flush()
   }
 
   /** Brings the figure to the size of one unit around the origin, and moves it to the music. */
@@ -228,7 +268,7 @@ export function createRenderer(canvas: HTMLCanvasElement, { dprCap = 2 } = {}): 
     const texture = prim.uv && ensureTexture(of, material.tex)
     gl.uniform1i(uniforms.uHasTex, texture ? 1 : 0)
     if (texture) gl.bindTexture(gl.TEXTURE_2D, texture)
-    for (const [name, size, buffer] of buffers.lists) {
+    for (const [name, buffer] of buffers.lists) {
       const at = placeOf(name)
       if (!buffer) {
         gl.disableVertexAttribArray(at)
@@ -236,7 +276,7 @@ export function createRenderer(canvas: HTMLCanvasElement, { dprCap = 2 } = {}): 
       }
       gl.bindBuffer(gl.ARRAY_BUFFER, buffer)
       gl.enableVertexAttribArray(at)
-      gl.vertexAttribPointer(at, size, gl.FLOAT, false, 0, 0)
+      gl.vertexAttribPointer(at, SIZES[name], gl.FLOAT, false, 0, 0)
     }
     gl.bindBuffer(gl.ELEMENT_ARRAY_BUFFER, buffers.idx)
     const { length, BYTES_PER_ELEMENT: bytes } = prim.idx
@@ -262,16 +302,16 @@ export function createRenderer(canvas: HTMLCanvasElement, { dprCap = 2 } = {}): 
       gl.bufferData(target, list, gl.STATIC_DRAW)
       return buffer
     }
-    const list = (name: Attribute, size: number, values: Float32Array | null) =>
-      [name, size, values && upload(gl.ARRAY_BUFFER, values)] as const
+    const list = (name: Attribute, values: Float32Array | null) =>
+      [name, values && upload(gl.ARRAY_BUFFER, values)] as const
     const buffers: Buffers = {
       gen: gpuGen,
       lists: [
-        list('aPos', 3, prim.pos),
-        list('aNrm', 3, prim.nrm),
-        list('aUV', 2, prim.uv),
-        list('aJoints', 4, prim.joints),
-        list('aWeights', 4, prim.weights),
+        list('aPos', prim.pos),
+        list('aNrm', prim.nrm),
+        list('aUV', prim.uv),
+        list('aJoints', prim.joints),
+        list('aWeights', prim.weights),
       ],
       idx: upload(gl.ELEMENT_ARRAY_BUFFER, idx),
       type: long ? gl.UNSIGNED_INT : gl.UNSIGNED_SHORT,

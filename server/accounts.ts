@@ -2,7 +2,7 @@ import { createHash, randomBytes, scrypt, timingSafeEqual } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import { promisify } from 'node:util'
 import type { AuthReply, Credentials, PasswordChange } from '../protocol/account'
-import { clientAddress } from './address'
+import { clientAddress, networkOf } from './address'
 import { type Call, needsLogin, Refusal, type Routes, readJson, textOf } from './http'
 import { limit, queue } from './limits'
 import { type Market, SKIN_QUOTA } from './market'
@@ -104,7 +104,7 @@ export function createAccounts(store: Store, market: Pick<Market, 'used'>) {
     const address = clientAddress(call.req)
     const account = name.slice(0, LONGEST_NAME + 1).toLowerCase()
     const counts: [ReturnType<typeof limit>, string][] = [
-      [byAddress, address],
+      [byAddress, networkOf(call.req)],
       // Nobody elsewhere can lock out the people who use the account.
       wasAt(name, address, PLACE_LIFE) ? [byPlace, `${address} ${account}`] : [byName, account],
     ]
@@ -131,9 +131,10 @@ export function createAccounts(store: Store, market: Pick<Market, 'used'>) {
       if (name.length < 3 || name.length > LONGEST_NAME || /\p{C}/u.test(name))
         throw new Refusal(400, '用户名要 3~24 位')
       const password = newPassword(body.password)
+      // First of all: the answer tells which names there are.
+      newcomers.take(networkOf(call.req))
       const taken = () => store.get('select id from users where name = ?', name) !== null
       if (taken()) throw new Refusal(409, '这个用户名已经有人用了')
-      newcomers.take(clientAddress(call.req))
       const salt = randomBytes(16)
       const hash = await hashOf(password, salt)
       // Somebody else may have taken it meanwhile.

@@ -20,6 +20,10 @@ export function clientAddress({ socket, headers }: IncomingMessage): string {
   return tail === undefined ? groups.slice(0, 4).join(':') : [...groups, 0, 0, 0, 0].slice(0, 4).join(':')
 }
 
+/** Where the client's line ends, for what may be tried from there: an IPv6 line has thousands of addresses such as
+ *  `clientAddress` gives. */
+export const networkOf = (req: IncomingMessage) => clientAddress(req).split(':').slice(0, 3).join(':')
+
 /** An address that counts within one house only, as `clientAddress` gives it. */
 export const isOfHouse = (address: string) =>
   /^(loopback$|10\.|127\.|192\.168\.|169\.254\.|172\.(1[6-9]|2\d|3[01])\.|f[cd]|fe[89ab])/i.test(address)
@@ -33,10 +37,13 @@ export function originHost(origin = ''): string {
   return /^https?:\/\/([^/]+)$/i.exec(origin)?.[1]?.toLowerCase() ?? ''
 }
 
-/** Somebody at this very machine. Tunnels and proxies connect from here too, but ask for another name or tell for whom
- *  they ask. */
+/** Somebody at this very machine. Tunnels and proxies connect from here too, but ask for another name, tell for whom they
+ *  ask, or speak as only they still do. */
 export const isLocal = (req: IncomingMessage) =>
-  clientAddress(req) === 'loopback' && !req.headers[FORWARDED] && isLoopbackName(hostName(req.headers.host))
+  clientAddress(req) === 'loopback' &&
+  !req.headers[FORWARDED] &&
+  req.httpVersion !== '1.0' &&
+  isLoopbackName(hostName(req.headers.host))
 
 /** The request comes from a page of this machine, or from no page at all. */
 export const isLocalPage = ({ headers: { origin } }: IncomingMessage) =>

@@ -1,9 +1,10 @@
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, request } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { startServer } from '../test/instance'
 import { readBody, router } from './http'
+import { places } from './limits'
 
 /** Sends that many MB, and the last byte when it is told to. */
 function send(url: string, mb: number, more = {}) {
@@ -34,16 +35,48 @@ test('bodies that are under way share one piece of memory, and the largest gives
   expect(await Promise.all(large.map(({ reply }) => reply))).toEqual([200, 200, 503])
 })
 
-test('recordings are refused before they come in when there are many', async () => {
+test('a recording waits for its place when there are many', async () => {
   const { base } = await startServer()
   const from = (address: number) =>
     send(`${base}/api/recognize`, 1, { 'x-forwarded-for': `203.0.113.${address}` })
-  const held = [1, 1, 1, 2, 2, 2, 3, 3].map(from)
+  const held = [1, 1, 1, 1, 2, 2, 2, 3, 3].map(from)
   await Promise.all(held.map(({ taken }) => taken))
-  expect(await from(4).reply).toBe(429)
-  for (const { end } of held) end()
-  await Promise.all(held.map(({ reply }) => reply))
-  const next = from(1)
+  const next = from(4)
   next.end()
-  expect(await next.reply).toBe(400)
+  let status: unknown
+  next.reply.then((value) => {
+    status = value
+  })
+  // Many small requests later it still waits.
+  for (let i = 0; i < 20; i++) await fetch(`${base}/api/health`)
+  expect(status).toBeUndefined()
+  held[0]?.end()
+  // Each of them is only blanks.
+  await expect.poll(() => status).toBe(400)
+  for (const { end } of held) end()
+  expect(await Promise.all(held.map(({ reply }) => reply))).toEqual(held.map(() => 400))
+})
+
+test('who dawdles in a place gives way to another address, not once everything is there', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const enter = places(2, 2)
+  const ended: string[] = []
+  const visit = (key: string, isComplete = false) =>
+    enter(
+      key,
+      () => ended.push(key),
+      (complete) => {
+        if (isComplete) complete()
+        return new Promise(() => {})
+      },
+    )
+  visit('quick', true)
+  visit('slow')
+  visit('slow')
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(ended).toEqual([])
+  visit('new')
+  await vi.advanceTimersByTimeAsync(1)
+  expect(ended).toEqual(['slow'])
 })

@@ -3,17 +3,37 @@ import { Refusal } from './http'
 const tooMany = (until: number) =>
   new Refusal(429, `试得太多了，请 ${Math.ceil((until - Date.now()) / 60_000)} 分钟后再试`)
 
+/** Something for each key that is forgotten after that time, and sooner when there are very many. */
+function forAWhile<T extends object>(span: number, fresh: () => T) {
+  const open = new Map<string, T & { until: number }>()
+  const get = (key: string) => {
+    const kept = open.get(key)
+    return kept && kept.until > Date.now() ? kept : undefined
+  }
+  return {
+    get,
+    make(key: string) {
+      const kept = get(key)
+      if (kept) return kept
+      const entry = { ...fresh(), until: Date.now() + span }
+      // The oldest come first.
+      open.delete(key)
+      open.set(key, entry)
+      for (const old of open.keys())
+        if (open.size > 10_000) open.delete(old)
+        else break
+      return entry
+    },
+  }
+}
+
 /** Lets each key fail a few times in ten minutes. An attempt counts until it has succeeded, so that many at once gain
  *  nothing. */
 export function limit(most: number, span = 600_000) {
-  const open = new Map<string, { count: number; until: number }>()
+  const open = forAWhile(span, () => ({ count: 0 }))
   return {
     take(key: string) {
-      const now = Date.now()
-      if (open.size > 10_000) for (const [old, { until }] of open) if (until <= now) open.delete(old)
-      const kept = open.get(key)
-      const entry = kept && kept.until > now ? kept : { count: 0, until: now + span }
-      open.set(key, entry)
+      const entry = open.make(key)
       if (entry.count >= most) throw tooMany(entry.until)
       entry.count++
     },
@@ -27,16 +47,12 @@ export function limit(most: number, span = 600_000) {
 /** Lets each key guess a few different things in ten minutes. A wrong guess counts once, however often it comes, and what
  *  was right stays open. */
 export function guesses(most: number, span = 600_000) {
-  const open = new Map<string, { wrong: Set<string>; until: number }>()
+  const open = forAWhile(span, () => ({ wrong: new Set<string>() }))
   const right = new Set<string>()
   return async (key: string, guess: string, isRight: () => boolean | Promise<boolean>) => {
     const known = `${key} ${guess}`
     if (right.has(known)) return isRight()
-    const now = Date.now()
-    if (open.size > 10_000) for (const [old, { until }] of open) if (until <= now) open.delete(old)
-    const kept = open.get(key)
-    const { wrong, until } = kept && kept.until > now ? kept : { wrong: new Set<string>(), until: now + span }
-    open.set(key, { wrong, until })
+    const { wrong, until } = open.make(key)
     if (wrong.size >= most && !wrong.has(guess)) throw tooMany(until)
     // Until it turns out to be right, so that many at once gain nothing.
     wrong.add(guess)
@@ -49,17 +65,58 @@ export function guesses(most: number, span = 600_000) {
   }
 }
 
-/** Lets few things be done at a time, and fewer for one key. */
+/** Who has taken so long to bring his things gives way to those who wait, ms. */
+const DAWDLED = 20_000
+const MOST_WAITING = 100
+
+interface Place {
+  key: string
+  since: number
+  /** Sends the visitor away; not once he has brought everything. */
+  end?: (() => void) | undefined
+}
+
+/** Lets few visitors in at a time, and fewer of one key. The others wait, and the key that has the fewest places goes
+ *  first. */
 export function places(most: number, ofOne: number) {
-  const taken: string[] = []
-  return async <T>(key: string, work: () => Promise<T>): Promise<T> => {
-    if (taken.length >= most || taken.filter((other) => other === key).length >= ofOne)
+  const taken: Place[] = []
+  const waiting: { place: Place; enter: () => void }[] = []
+  const count = (key: string) => taken.filter((place) => place.key === key).length
+
+  function next() {
+    const [first] = waiting
+      .filter(({ place: { key } }) => count(key) < ofOne)
+      .sort((a, b) => count(a.place.key) - count(b.place.key))
+    if (!first) return
+    if (taken.length < most) {
+      waiting.splice(waiting.indexOf(first), 1)
+      first.place.since = Date.now()
+      taken.push(first.place)
+      return first.enter()
+    }
+    const latest = Date.now() - DAWDLED
+    taken.find(({ key, since, end }) => end && since < latest && key !== first.place.key)?.end?.()
+  }
+
+  /** `work` calls `complete` as soon as it no longer waits for the visitor. */
+  return async <T>(key: string, end: () => void, work: (complete: () => void) => Promise<T>): Promise<T> => {
+    const others = waiting.filter(({ place }) => place.key === key).length
+    if (waiting.length >= MOST_WAITING || others >= MOST_WAITING / 4)
       throw new Refusal(429, '服务器正忙，请稍后再试')
-    taken.push(key)
+    const place: Place = { key, since: 0, end }
+    const timer = setInterval(next, 1000)
+    await new Promise<void>((enter) => {
+      waiting.push({ place, enter })
+      next()
+    })
+    clearInterval(timer)
     try {
-      return await work()
+      return await work(() => {
+        place.end = undefined
+      })
     } finally {
-      taken.splice(taken.indexOf(key), 1)
+      taken.splice(taken.indexOf(place), 1)
+      next()
     }
   }
 }

@@ -2,7 +2,7 @@ import { randomInt } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import type { AuthReply, PairPermit, PairReport, PairReportReply, PairState } from '../protocol/account'
 import type { Accounts } from './accounts'
-import { clientAddress, isLocal, isLoopbackName, isOfHouse, lanAddress } from './address'
+import { clientAddress, isLocal, isLoopbackName, isOfHouse, lanAddress, networkOf } from './address'
 import { type Call, Refusal, type Routes, readJson, textOf } from './http'
 import { guesses, limit } from './limits'
 import type { Owner } from './owner'
@@ -74,9 +74,10 @@ export function codeRoutes(store: Store, accounts: Accounts): Routes {
 
     /** Libraries have no accounts of their own and ask here whether a name is one. */
     'POST /api/pair/known': async (call) => {
-      const { id } = accounts.mustUser(call)
+      accounts.mustUser(call)
       const name = textOf((await readJson<{ name: string }>(call)).name).slice(0, 100)
-      return { ok: await visitors(`account ${id}`, name, () => accounts.exists(name)) }
+      // Not by account: anybody may make as many as he likes.
+      return { ok: await visitors(networkOf(call.req), name, () => accounts.exists(name)) }
     },
 
     /** And this before they take a song. */

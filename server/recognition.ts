@@ -93,12 +93,17 @@ export function createRecognition(songs: Songs, spectra: Spectra, lyrics: Lyrics
 
   const routes: Routes = {
     'POST /api/recognize': (call) =>
-      atOnce(clientAddress(call.req), async () => {
-        const { audio, meta } = await readJson<RecognizeRequest>(call, LIMIT)
-        const bytes = Buffer.from(textOf(audio), 'base64')
-        if (!bytes.length) throw new Refusal(400, '没有收到录音')
-        return recognise(bytes, meta)
-      }),
+      atOnce(
+        clientAddress(call.req),
+        () => call.req.destroy(),
+        async (complete) => {
+          const { audio, meta } = await readJson<RecognizeRequest>(call, LIMIT)
+          complete()
+          const bytes = Buffer.from(textOf(audio), 'base64')
+          if (!bytes.length) throw new Refusal(400, '没有收到录音')
+          return recognise(bytes, meta)
+        },
+      ),
     'POST /api/search': async (call) => {
       const query = textOf((await readJson<SearchRequest>(call)).q).trim()
       if (!query || query.length > 200) throw new Refusal(400, '请输入歌名或一句歌词')

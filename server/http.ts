@@ -59,6 +59,10 @@ const MOST_HELD = 64 << 20
 /** What each part of a body costs besides its bytes: some clients send them one by one. */
 const PART = 200
 
+/** A long song on a slow line takes its time, so only bodies that fall silent are cut off. Without a time for requests
+ *  Node would also wait for ever for their heads. */
+export const patience = { requestTimeout: 0, headersTimeout: SILENCE }
+
 interface Body {
   from: string
   parts: Buffer[]
@@ -170,8 +174,9 @@ const faults: [RegExp, number, string][] = [
 ]
 
 /** `name`: of the route. The request's own path may hold a secret. */
-function fail({ res }: Call, name: string, error: unknown) {
-  if (res.headersSent || res.destroyed) return void res.destroy()
+function fail({ req, res }: Call, name: string, error: unknown) {
+  // Clients that hang up are no fault of the server.
+  if (res.headersSent || res.destroyed || req.socket.destroyed) return void res.destroy()
   if (error instanceof Refusal)
     return sendJson(res, error.status, { ok: false, error: error.message, ...error.more })
   console.error(`${name}:`, error)

@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import type { LiveModeRequest, LiveNow, RelayStatus, RenderServiceStatus } from '../protocol/live'
 import { clientAddress, houseAddresses, isHousePage, isLocal, lanAddress } from './address'
 import { sendPage } from './files'
-import { type Call, Refusal, type Routes, readBody, readJson, redirect, router } from './http'
+import { type Call, patience, Refusal, type Routes, readBody, readJson, redirect, router } from './http'
 import { type Cutter, cutStream } from './live_cut'
 import type { Store } from './store'
 
@@ -183,7 +183,7 @@ export function createLive(store: Store, wantedPort: number) {
   })
 
   const service = createServer(
-    { requestTimeout: 0 },
+    patience,
     router(
       {
         ...viewerRoutes('/', false),

@@ -69,15 +69,27 @@ test('the line that is sung stands above the controls that cover the lower edge'
   expect(drawnAt(10, [[10, '一']])[0]?.py).toBeCloseTo(0.88 * (H - 100))
 })
 
-test('long lines are shrunk to the picture, and never cover each other', () => {
-  const long = (name: string) => name.repeat(15)
-  const drawn = drawnAt(20, [
-    [19.8, long('前')],
-    [20, long('中')],
-    [20.2, long('后')],
-  ])
-  expect(drawn.map(({ text }) => text[0])).toEqual(['中'])
-  expect(drawn[0]?.width).toBeCloseTo(0.88 * W)
+test('long lines are shrunk to the picture', () => {
+  const [drawn] = drawnAt(20, [[20, '长'.repeat(15)]])
+  expect(drawn?.width).toBeCloseTo(0.88 * W)
+})
+
+test('tall and quick lines wait one behind the other: the next one is always seen, and none jumps', () => {
+  const two = (i: number) => `${'歌'.repeat(9)}${i}\n${'词'.repeat(9)}${i}`
+  const lines = Array.from({ length: 20 }, (_, i): [number, string] => [i < 8 ? 2 * i : 14 + 0.4 * i, two(i)])
+  const before = new Map<string, number>()
+  for (let sec = 11; sec < 18; sec += 0.1) {
+    const drawn = drawnAt(sec, lines).reverse()
+    const sung = lines.findLastIndex(([time]) => time <= sec)
+    const names = drawn.map(({ text }) => text)
+    const at = names.indexOf(lines[sung]?.[1] ?? '')
+    expect(at, `at ${sec}`).toBeGreaterThan(-1)
+    if (lines[sung + 1]) expect(names[at + 1], `at ${sec}`).toBe(lines[sung + 1]?.[1])
+    for (const { text, py } of drawn) {
+      expect(Math.abs(py - (before.get(text) ?? py)), `${text} at ${sec}`).toBeLessThan(0.2 * H)
+      before.set(text, py)
+    }
+  }
 })
 
 test('what is too wide for a row breaks into even rows, never inside a word', () => {

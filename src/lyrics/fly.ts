@@ -9,6 +9,7 @@ import {
   _lyScrimImg,
   cachedSprite,
   checkInk,
+  getLyricSprite,
   type LyricSprite,
   makeLyricSprite,
   ROW_PITCH,
@@ -26,13 +27,15 @@ declare module '../core/hooks' {
 // The lines lie on a road towards the viewer. `t` is how far one has come: 0 where it surfaces, small, below the
 // middle of the picture; 0.5 when it is sung, large, near the lower edge; 1 when it has swept past. Size and height
 // grow evenly with it, so nothing ever jumps. While a line is sung it comes to a stop near the edge, and makes room just
-// before the next one is.
+// before the next one is. Where tall or quick lines would touch, those that come wait one behind the other: who sings
+// sees the next line first of all.
 
 const AHEAD_SEC = 6.5
 const FLIGHT_SEC = 2 * AHEAD_SEC
 /** How near a line is: where it surfaces, and how much nearer it comes. */
 const K_FAR = 560
 const K_SPAN = 3200
+const K_SUNG = K_FAR + K_SPAN / 2
 /** Of the picture's height: where nearness 0 would stand, and what one step nearer adds to height and letters. */
 const HORIZON = 0.4
 const CAM_H = 0.24 / 1080
@@ -41,10 +44,8 @@ const MIN_FONT = _LITE_GFX ? 18 : 6
 
 /** Seconds of the way after which a line that is still sung stands, with its foot at the road's end. */
 const STANDS_SEC = 1.2
-/** In its last moments it makes room for the next one: to this place, and further by its own height. */
+/** In its last moments it makes room for the next one. */
 const LEAVE_SEC = 0.5
-const NEXT_SEC = 0.8
-const ROW_SEC = 2
 /** Nobody sings a line for longer: what follows is music. */
 const SUNG_MOST = 10
 
@@ -53,14 +54,14 @@ const PAST = 3
 const FUTURE = _LITE_GFX ? 7 : 20
 /** The letters' own margin in their image, in letter sizes. */
 const MARGIN = 0.3
+/** Room between two lines, in letter sizes. */
+const BETWEEN = 0.15
 
 /** A line of the lyric and where it is in this frame. */
 interface FlyLine {
   time: number
   /** For how many seconds it is sung. */
   sung: number
-  /** How many seconds of the way it covers, being that tall. */
-  long: number
   text: string
   normal: string
   bright: string
@@ -90,7 +91,7 @@ export function startFly() {
       const numbers = { py: 0, opa: 0, far: 0, fsDraw: 0, sc: 0, tw: 0, x1: 0, x2: 0, top: 0, bot: 0 }
       const keys = { normal: spriteKey(text, false), bright: spriteKey(text, true) }
       const sung = Math.min(SUNG_MOST, (lyrics.sung[i + 1]?.time ?? Number.POSITIVE_INFINITY) - time)
-      return { time, sung, long: ROW_SEC / 2, text, ...keys, spr: null, placed: false, ...numbers }
+      return { time, sung, text, ...keys, spr: null, placed: false, ...numbers }
     })
   })
 }
@@ -99,25 +100,32 @@ export function startFly() {
 let height = 0
 let drawnAt = Number.NEGATIVE_INFINITY
 const FOLLOW_MS = 180
+/** Returns the milliseconds since the last frame. */
 function layRoad() {
   const now = performance.now()
   const free = H - (hooks.coveredFoot?.() ?? 0)
   const passed = now - drawnAt
   height = passed < 1000 ? height + (free - height) * (1 - Math.exp(-passed / FOLLOW_MS)) : free
   drawnAt = now
+  return passed
 }
 
 /** Draws the lyric as it flies by at this moment. */
 export function drawLyricsFly(ctx: CanvasRenderingContext2D) {
   if (!road.length || (features.source === 'player' && playerAudio.ended)) return
   checkInk()
-  layRoad()
+  const passed = layRoad()
   const now = currentSongSec()
   const current = _lrcIdxAt(now, lyrics.sung)
-  makeNext(now, current)
+  makeNext(now, current, clamp(passed * SPARE, LONG_MS, 10 * LONG_MS))
   const first = Math.max(0, current - PAST)
   const last = Math.min(road.length - 1, current + FUTURE)
-  for (let i = first; i <= last; i++) fly(road[i] as FlyLine, now, i === current)
+  let free = Number.POSITIVE_INFINITY
+  for (let i = first; i <= last; i++) {
+    const line = road[i] as FlyLine
+    fly(line, now, i === current, free)
+    if (i >= current && line.spr) free = line.top
+  }
 
   // The line that is sung has the first right to its place, then the nearest that follow.
   for (let i = current; i <= last; i++) _place(i, first, last)
@@ -136,11 +144,10 @@ export function drawLyricsFly(ctx: CanvasRenderingContext2D) {
   ctx.restore()
 }
 
-/** Seconds of its way that a line has behind it since it began to be sung. */
-function gone({ time, sung, long }: FlyLine, now: number) {
+/** Seconds of its way that a line has behind it since it began to be sung. `end`: when the next one is. */
+function gone({ time, sung }: FlyLine, now: number, end: number) {
   const since = now - time
   if (since <= 0) return since
-  const end = Math.min(sung, NEXT_SEC + long)
   if (since >= sung) return end + since - sung
   const leaves = Math.max(0, sung - LEAVE_SEC)
   const at = Math.min(since, leaves, 2 * STANDS_SEC)
@@ -148,36 +155,50 @@ function gone({ time, sung, long }: FlyLine, now: number) {
   return since <= leaves ? there : there + ((end - there) * (since - leaves)) / (sung - leaves)
 }
 
-/** Lowest row count that the words may need: enough to know that a line has left, before its image is made. */
-const leastRows = (text: string) => Math.max(text.split('\n').length, Math.ceil(text.length / 14))
-const hasLeft = (py: number, fs: number, rows: number) => py - fs * (1 + ROW_PITCH * (rows - 1)) > H + 40
+/** How far a line reaches above and below its place, in letter sizes. */
+const headOf = (spr: LyricSprite) => spr.baseline / spr.glyph - MARGIN
+const footOf = (spr: LyricSprite) => (spr.h - spr.baseline) / spr.glyph - MARGIN + BETWEEN
 
-function fly(line: FlyLine, now: number, current: boolean) {
+/** Seconds of the way after which a line's head stands below the one that is sung. `widest`: its largest letters. */
+function clears(spr: LyricSprite, widest: number) {
+  const head = headOf(spr)
+  const room = K_SUNG * (CAM_H + footOf(spr) * FONT_UNIT)
+  const largest = Math.min(widest / height, FONT_UNIT * (K_FAR + K_SPAN))
+  const growing = room / (CAM_H - head * FONT_UNIT)
+  const k = growing > 0 && growing * FONT_UNIT < largest ? growing : (room + head * largest) / CAM_H
+  return Math.max(STANDS_SEC, ((k - K_SUNG) / K_SPAN) * FLIGHT_SEC)
+}
+
+/** `free`: down to where the road is free, px. */
+function fly(line: FlyLine, now: number, current: boolean, free: number) {
   line.spr = null
   line.placed = false
   const ahead = line.time - now
   if (!line.text || ahead > AHEAD_SEC) return
-  const t = (AHEAD_SEC + gone(line, now)) / FLIGHT_SEC
+  const isSung = current && ahead <= 0
+  const spr =
+    cachedSprite(isSung ? line.bright : line.normal) ?? cachedSprite(isSung ? line.normal : line.bright)
+  if (!spr) return
+
+  const widest = (WIDEST * W * spr.glyph) / spr.w
+  const waits = (free / height - HORIZON) / (CAM_H + footOf(spr) * FONT_UNIT)
+  const t = Math.min(
+    (AHEAD_SEC + gone(line, now, clears(spr, widest))) / FLIGHT_SEC,
+    (waits - K_FAR) / K_SPAN,
+  )
   const fs = FONT_UNIT * height * (K_FAR + Math.min(t, 1) * K_SPAN)
   // In the end it grows no more, but sinks on until it is out of sight.
   const py = height * (HORIZON + CAM_H * (K_FAR + t * K_SPAN))
   const fadeIn = t * 6
   const fadeOut = t > 0.85 ? (1.15 - t) / 0.3 : 1
   if (fs < MIN_FONT || fadeIn <= 0.02 || fadeOut <= 0.02) return
-  if (hasLeft(py, fs, leastRows(line.text))) return
+  if (py - fs * (1 + ROW_PITCH * (spr.lines - 1)) > H + 40) return
 
-  const isSung = current && ahead <= 0
-  const spr =
-    cachedSprite(isSung ? line.bright : line.normal) ?? cachedSprite(isSung ? line.normal : line.bright)
-  if (!spr) return
-  if (hasLeft(py, fs, spr.lines)) return
-  const shrink = Math.min(1, (WIDEST * W * spr.glyph) / (spr.w * fs))
   line.spr = spr
-  line.long = shrink * ROW_SEC * (spr.lines - 0.5)
   line.py = py
   line.opa = Math.min(fadeIn, 1) * fadeOut
   line.far = clamp(1 - t, 0, 1)
-  line.fsDraw = fs * shrink
+  line.fsDraw = Math.min(fs, widest)
   line.sc = line.fsDraw / spr.glyph
   line.tw = spr.w * line.sc
 
@@ -215,21 +236,26 @@ function drawWords(ctx: CanvasRenderingContext2D, { opa, py, sc, tw }: FlyLine, 
   ctx.drawImage(spr.cv, (W - tw) / 2, py - spr.baseline * sc, tw, spr.h * sc)
 }
 
+/** Of the time between two frames: with few frames a second each has to do more, or the lines would come late. */
+const SPARE = 0.12
+const LONG_MS = 2
+
 /** Makes the missing images little by little, the nearest first: lines are ready before they are due, and no frame has
- *  to wait. */
-function makeNext(now: number, current: number) {
+ *  to wait. Only what is sung already is made at once: after a jump, or when a lyric has just come. */
+function makeNext(now: number, current: number, spareMs: number) {
   for (let i = current; i < road.length; i++) {
     const { text, time, normal, bright } = road[i] as FlyLine
     if (time - now > AHEAD_SEC + 1) break
     if (!text) continue
     const isSung = time <= now
-    if (!cachedSprite(isSung ? bright : normal)) return makeLyricSprite(text, isSung)
+    if (isSung && !cachedSprite(bright) && !cachedSprite(normal)) getLyricSprite(text, true)
+    else if (!cachedSprite(isSung ? bright : normal)) return makeLyricSprite(text, isSung, spareMs)
     // It changes its colour when it is sung.
-    if (i <= current + 1 && !cachedSprite(bright)) return makeLyricSprite(text, true)
+    if (i <= current + 1 && !cachedSprite(bright)) return makeLyricSprite(text, true, spareMs)
   }
   // After a jump, what has just been sung.
   for (let i = current - 1; i >= Math.max(0, current - PAST); i--) {
     const { text, normal, bright } = road[i] as FlyLine
-    if (text && !cachedSprite(normal) && !cachedSprite(bright)) return makeLyricSprite(text, false)
+    if (text && !cachedSprite(normal) && !cachedSprite(bright)) return makeLyricSprite(text, false, spareMs)
   }
 }

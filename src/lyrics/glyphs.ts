@@ -96,15 +96,14 @@ export function checkInk() {
 
 /** The image that is being made. */
 let work: { key: string; steps: Generator<void, LyricSprite> } | null = null
-const LONG_MS = 2
 
 function forget() {
   _sprites.clear()
   work = null
 }
 
-/** Goes on making this image for as long as a frame can spare. `text`: each of its rows stands for itself. */
-export function makeLyricSprite(text: string, bright: boolean, spareMs = LONG_MS) {
+/** Goes on making this image for as long as the frame can spare. `text`: each of its rows stands for itself. */
+export function makeLyricSprite(text: string, bright: boolean, spareMs: number) {
   const key = spriteKey(text, bright)
   if (work?.key !== key) work = { key, steps: paint(text, bright) }
   const start = performance.now()

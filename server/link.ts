@@ -7,7 +7,7 @@ import type { RecognizeReply } from '../protocol/recognition'
 import { isPlainHost, originHost, sameName } from './address'
 import { BANDS, FPS, HEAD } from './bands'
 import { type Loose, textOf } from './http'
-import { plain } from './lyrics'
+import { plain, sungIn } from './lyrics'
 import type { Recognition } from './recognition'
 import type { Song, Songs } from './songs'
 import type { Spectra } from './spectra'
@@ -180,7 +180,8 @@ export function startLink({ port, name, songs, spectra, recognition }: Parts) {
       const reply = await recognition.search(query)
       if (reply.type !== 'choice') return say(page, { type: 'recognize_failed', msg: reply.msg })
       const [title, asked] = [plain(reply.title ?? ''), plain(query)]
-      const isOther = !title.includes(asked) && !asked.includes(title)
+      const isLine = asked.length > 3 && sungIn(reply.candidates?.[0]?.lrc ?? '').includes(asked)
+      const isOther = !isLine && !title.includes(asked) && !asked.includes(title)
       offerChoice(reply, isOther)
       if (isOther) return
       if (isPick) sendLyrics(reply.recommended_cid, 'manual_local')

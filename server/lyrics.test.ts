@@ -106,8 +106,9 @@ test('the desktop link plays, searches, and lets in pages of this server only', 
   const server = await startServer(['--link-port', String(port)])
   writeFileSync(join(server.music, 'a.lrc'), lyrics)
   const open = (origin: string) => new WebSocket(`ws://127.0.0.1:${port}`, { origin })
-  const [refusal] = await once(open('https://evil.example'), 'error')
-  expect(String(refusal)).toContain('401')
+  // The link may open a moment after the server.
+  const refusal = async () => String((await once(open('https://evil.example'), 'error'))[0])
+  await expect.poll(refusal).toContain('401')
 
   const page = open('http://127.0.0.1:8000')
   const heard: LinkMessage[] = []
@@ -120,6 +121,9 @@ test('the desktop link plays, searches, and lets in pages of this server only', 
 
   say({ type: 'lookup_lyrics', query: '海阔天空' })
   await hear('lyric_choice').toMatchObject({ title: '海阔天空', query_mismatch: false })
+  await hear('lyrics').toMatchObject({ lrc: lyrics })
+  heard.length = 0
+  say({ type: 'lookup_lyrics', query: '寒夜里看雪' })
   await hear('lyrics').toMatchObject({ lrc: lyrics })
   say({ type: 'recognize' })
   await hear('recognize_failed').toBeDefined()

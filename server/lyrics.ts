@@ -59,9 +59,12 @@ function sheetOf(path: string, text: string): Sheet {
     duration: minutes ? Number(minutes) * 60 + Number(seconds) : 0,
     // A file is often named "artist - title", or the other way round.
     keys: [...new Set([title, fileName(path), ...fileName(path).split(' - ')].map(plain))].filter(Boolean),
-    lines: plain(text.replace(/\[[^\]]*\]/g, '')),
+    lines: sungIn(text),
   }
 }
+
+/** The words of a lyric without their times, as they are compared. */
+export const sungIn = (lrc: string) => plain(lrc.replace(/\[[^\]]*\]|<[\d:.]+>/g, ''))
 
 /** How well a title fits: 0 for not at all. */
 function fit({ keys, artist, title }: Sheet, wanted: string, words: string[]) {

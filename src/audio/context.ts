@@ -10,6 +10,8 @@ export let analyser: AnalyserNode | null = null
 
 /** The page gives its context up, which closes next: whatever sounds through it goes another way now. */
 export const contextGone = event('contextGone')
+/** The context has begun to run. */
+export const contextRuns = event('contextRuns')
 
 export const newAnalyser = (ctx: BaseAudioContext, fftSize = 1024, smoothingTimeConstant = 0) =>
   new AnalyserNode(ctx, { fftSize, smoothingTimeConstant, minDecibels: -95, maxDecibels: 0 })
@@ -28,6 +30,7 @@ function newContext() {
   const ctx = new AudioContext({ latencyHint: 'playback' })
   analyser = newAnalyser(ctx)
   audioCtx = ctx
+  ctx.onstatechange = () => ctx === audioCtx && ctx.state === 'running' && contextRuns()
   return ctx
 }
 

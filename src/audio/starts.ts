@@ -6,6 +6,7 @@ import { startLoudness } from './loudness'
 import { startOutput } from './output'
 import { startPeq } from './peq'
 import { startSpectrumMode } from './spectrum_mode'
+import { startStandby } from './standby'
 
 export const audioStarts = {
   startElement,
@@ -15,5 +16,6 @@ export const audioStarts = {
   startOutput,
   startLink,
   startAudioContext,
+  startStandby,
   startSpectrumMode,
 }

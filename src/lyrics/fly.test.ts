@@ -80,7 +80,7 @@ test('tall and quick lines wait one behind the other: the next one is always see
   const before = new Map<string, number>()
   for (let sec = 11; sec < 18; sec += 0.1) {
     const drawn = drawnAt(sec, lines).reverse()
-    const sung = lines.findLastIndex(([time]) => time <= sec)
+    const sung = lines.filter(([time]) => time <= sec).length - 1
     const names = drawn.map(({ text }) => text)
     const at = names.indexOf(lines[sung]?.[1] ?? '')
     expect(at, `at ${sec}`).toBeGreaterThan(-1)

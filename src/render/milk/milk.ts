@@ -1,7 +1,8 @@
 import { features } from '../../audio/features'
+import { micStream } from '../../audio/microphone'
 import { _spectrumOn } from '../../audio/spectrum_mode'
 import { event } from '../../core/events'
-import { every, seen } from '../../core/every'
+import { every, seen, sounds } from '../../core/every'
 import { hooks } from '../../core/hooks'
 import { _LITE_MODE, inDesktopShell } from '../../core/platform/platform'
 import { calm } from '../../core/rest'
@@ -80,7 +81,7 @@ export function startMilk() {
   judgeLastTrial()
   readMilkFx()
   hooks.milkActive = milkActive
-  milkChanged.on(every(CHECK_MS, checkTap, () => milkActive() && seen()))
+  milkChanged.on(every(CHECK_MS, checkTap, () => milkActive() && seen() && (sounds() || !!micStream)))
   hooks.milkOff = disable
   milkFellBack.on((name) => {
     if (name) setCurrent(name)

@@ -1,6 +1,6 @@
 import type { ClientErrorEntry, DiagnosticsUpload, HeartbeatBody, RunLogReport } from '../protocol/client'
 import type { PanelClientRow, PanelErrorRow } from '../protocol/panel'
-import { clientAddress, isForeign } from './address'
+import { clientAddress, isForeign, networkOf } from './address'
 import { type Call, type Loose, momentOf, Refusal, type Routes, readJson, textOf } from './http'
 import type { Owner } from './owner'
 import type { Store } from './store'
@@ -27,6 +27,24 @@ interface Client extends Omit<PanelClientRow, 'age' | 'hasDiag'> {
   at: number
 }
 
+interface ClientError extends PanelErrorRow {
+  from: string
+}
+/** The latest, but nobody's push out all others. */
+function latest(errors: ClientError[]) {
+  const kept = [...errors]
+  while (kept.length > MOST_ERRORS) {
+    const count = new Map<string, number>()
+    for (const { from } of kept) count.set(from, (count.get(from) ?? 0) + 1)
+    const most = Math.max(...count.values())
+    kept.splice(
+      kept.findIndex(({ from }) => count.get(from) === most),
+      1,
+    )
+  }
+  return kept
+}
+
 const kinds: [RegExp, string][] = [
   [/TV|BRAVIA|AFT[A-Z]|Tizen|Web0S/, '电视'],
   [/iPad|Tablet|Android(?!.*Mobile)/, '平板'],
@@ -43,7 +61,10 @@ export function createClients(store: Store, owner: Owner) {
   let wantDiag = 0
   let watched = 0
   const clients = new Map<string, Client>()
-  let errors: PanelErrorRow[] = JSON.parse(store.setting(ERRORS) ?? '[]')
+  let errors: ClientError[] = JSON.parse(store.setting(ERRORS) ?? '[]')
+
+  /** Any website may send reports from a device of the house: they push out no others. */
+  const senderOf = ({ req }: Call) => `${networkOf(req)} ${isForeign(req) ? req.headers.origin : ''}`
 
   /** Of those reports, as many as these bytes hold. */
   const keepLatest = (which: string, bytes: number, ...values: string[]) =>
@@ -55,13 +76,12 @@ export function createClients(store: Store, owner: Owner) {
       bytes,
     )
 
-  function keep({ req }: Call, cid: unknown, kind: 'log' | 'diag', doc: unknown) {
+  function keep(call: Call, cid: unknown, kind: 'log' | 'diag', doc: unknown) {
     const id = textOf(cid).slice(0, 100)
     if (!id) return
     const text = JSON.stringify(doc)
     const size = Math.max(LEAST, Buffer.byteLength(text))
-    // Any website may send reports from a device of the house: they push out no others.
-    const sender = `${clientAddress(req)} ${isForeign(req) ? req.headers.origin : ''}`
+    const sender = senderOf(call)
     store.atomic(() => {
       store.run(
         'insert or replace into told values (?, ?, ?, ?, ?, ?)',
@@ -73,11 +93,13 @@ export function createClients(store: Store, owner: Owner) {
         text,
       )
       keepLatest('sender = ?', SHARE, sender)
+      // A website has as many names as it likes.
+      keepLatest("sender like ? || ' _%'", 2 * SHARE, networkOf(call.req))
       keepLatest('true', MOST)
     })
   }
 
-  function heard(body: Loose<HeartbeatBody>, { req }: Call) {
+  function heard(body: Loose<HeartbeatBody>, call: Call) {
     const cidFull = textOf(body.cid).slice(0, 100)
     if (!cidFull) return
     const cid = shortName(cidFull, textOf(body.ua))
@@ -86,7 +108,7 @@ export function createClients(store: Store, owner: Owner) {
       cid,
       cidFull,
       ver,
-      ip: clientAddress(req).replace('loopback', '本机'),
+      ip: clientAddress(call.req).replace('loopback', '本机'),
       song: textOf(body.song).slice(0, 200),
       spec: textOf(body.spec).slice(0, 30),
       playing: body.playing === true,
@@ -97,12 +119,13 @@ export function createClients(store: Store, owner: Owner) {
 
     if (!Array.isArray(body.errors) || !body.errors.length) return
     const rows = body.errors.slice(-MOST_ERRORS).map(
-      (entry: Loose<ClientErrorEntry> | null): PanelErrorRow => ({
+      (entry: Loose<ClientErrorEntry> | null): ClientError => ({
         at: momentOf(entry?.at, Date.now()) || Date.now(),
         cid,
         ver,
         msg: textOf(entry?.msg).slice(0, 400),
         src: textOf(entry?.src).slice(0, 200),
+        from: senderOf(call),
       }),
     )
     // A page that missed the reply sends the same ones again.
@@ -110,7 +133,7 @@ export function createClients(store: Store, owner: Owner) {
       (row) => row.msg && !errors.some((old) => old.cid === cid && old.at === row.at && old.msg === row.msg),
     )
     if (!fresh.length) return
-    errors = [...errors, ...fresh].slice(-MOST_ERRORS)
+    errors = latest([...errors, ...fresh])
     store.set(ERRORS, JSON.stringify(errors))
   }
 
@@ -156,7 +179,7 @@ export function createClients(store: Store, owner: Owner) {
         hasDiag: withDiag.has(client.cidFull),
       }))
     },
-    errors: () => errors,
+    errors: () => errors.map(({ from, ...row }): PanelErrorRow => row),
     /** The run logs that pages sent last. */
     logs: () =>
       store

@@ -7,15 +7,15 @@ import type { TableFile } from './jobs'
 import { listener } from './match'
 import { eachSketch } from './sketches'
 
-/** Bands that swell and fade at random, each at its own time. */
-function song(seed: number, seconds = 40) {
+/** Bands that swell and fade at random, each at its own time; the others are silent. */
+function song(seed: number, seconds = 40, bands = BANDS) {
   let state = seed
   const random = () => {
     state = (state * 48_271) % 0x7fffffff
     return state / 0x7fffffff
   }
   const frames = new Uint8Array(seconds * FPS * BANDS)
-  for (let band = 0; band < BANDS; band++)
+  for (let band = 0; band < bands; band++)
     for (let frame = 0, level = 0, goal = 0; frame < seconds * FPS; frame++) {
       if (random() < 0.08) goal = random() * 200
       level += (goal - level) * 0.2
@@ -51,4 +51,12 @@ test('a noisy recording is found among songs, and one of another song is not', a
   expect(heard?.find(songs[5] as Uint8Array)?.second).toBeCloseTo(25, 0)
   for (const other of [0, 1, 2]) expect(heard?.find(songs[other] as Uint8Array)).toBeUndefined()
   expect(listener(new Uint8Array(15 * FPS * BANDS))).toBeUndefined()
+})
+
+test('a song in which little changes is found, and is not taken for others', () => {
+  for (const seed of [1, 2, 3]) {
+    const solo = song(seed, 120, 7)
+    expect(listener(song(50 + seed, 15))?.find(solo)).toBeUndefined()
+    expect(listener(solo.slice(30 * FPS * BANDS, 45 * FPS * BANDS))?.find(solo)?.second).toBeCloseTo(45, 0)
+  }
 })

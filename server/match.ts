@@ -12,11 +12,12 @@ const SKETCH = 6
 const EVERY = 4
 /** Where a song itself hardly changes, noise alone decides the recording's mark: such marks don't count. */
 const STILL = 2 * MOMENT
-/** Too few marks tell nothing. */
-const LEAST = 1 / 15
-/** At most this share of marks differs in the right song: noise and telephones bring it to 0.3. Other songs come down
+/** At most this share of marks differs in the right song: noise and telephones bring it to 0.35. Other songs come down
  *  to 0.4 by chance. */
 const MOST = 0.36
+/** The fewer marks count, the more chance does: where an eighth of them does, other songs come down to 0.35. */
+const CHANCE = 0.07
+const limitOf = (counted: number) => Math.min(MOST, 0.5 - CHANCE / Math.sqrt(counted))
 
 interface Marks {
   marks: Uint32Array
@@ -81,7 +82,7 @@ export function listener(recording: Uint8Array) {
      *  where it isn't this song. */
     find(song: Uint8Array) {
       const { marks: its, clear } = marksOf(song, 1)
-      const best = { off: MOST, second: -1 }
+      const best = { off: 1, second: -1 }
       for (let start = its.length - EVERY * (marks.length - 1) - 1; start >= 0; start--) {
         let [off, all] = [0, 0]
         for (let i = 0, at = start; i < marks.length; i++, at += EVERY) {
@@ -89,7 +90,7 @@ export function listener(recording: Uint8Array) {
           off += count(((marks[i] as number) ^ (its[at] as number)) & told)
           all += count(told)
         }
-        if (all > 32 * marks.length * LEAST && off / all < best.off)
+        if (off / all < best.off && off / all < limitOf(all / 32 / marks.length))
           Object.assign(best, { off: off / all, second: (start + recording.length / BANDS - 1) / FPS })
       }
       return best.second < 0 ? undefined : best

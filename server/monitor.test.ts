@@ -46,10 +46,21 @@ test('a website that sends reports pushes out none of the players', async () => 
     const body = { cid, ver: 'v1', diag: { text: 'x'.repeat(size) } }
     return (await server.ask('/api/client/diag', body, { headers })).status
   }
+  const fail = (cid: string, msgs: string[], headers = {}) =>
+    server.ask(
+      '/api/client/param',
+      { cid, errors: msgs.map((msg, at) => ({ at: at + 1, msg })) },
+      { headers },
+    )
   await send('player', 10)
-  const website = { origin: 'https://evil.example' }
-  expect(await send('large', 300_000, website)).toBe(413)
-  for (let i = 0; i < 20; i++) expect(await send(`fake ${i}`, 250_000, website)).toBe(200)
+  await fail('player', ['real'])
+  const website = (i: number) => ({ origin: `https://${i}.evil.example` })
+  expect(await send('large', 300_000, website(0))).toBe(413)
+  for (let i = 0; i < 40; i++) expect(await send(`fake ${i}`, 250_000, website(i))).toBe(200)
   const kept = async (cid: string) => (await server.ask(`/panel/client-diag?cid=${cid}`)).status
   expect([await kept('player'), await kept('fake 19'), await kept('fake 0')]).toEqual([200, 200, 404])
+  const fakes = Array.from({ length: 30 }, (_, i) => `fake ${i}`)
+  for (const cid of ['one', 'two']) await fail(cid, fakes, website(0))
+  const { errors } = (await server.ask<PanelData>('/panel/data')).value
+  expect(errors.map(({ msg }) => msg)).toContain('real')
 })

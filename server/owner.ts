@@ -22,7 +22,9 @@ export function createOwner(port: number, pages: Readonly<Record<string, PageNam
     new RegExp(`(?:^|;\\s*)${cookie}=([\\w-]+)`).exec(req.headers.cookie ?? '')?.[1] ?? ''
   const isOwner = (call: Call) => !isForeign(call.req) && (isLocal(call.req) || sessions.has(sessionOf(call)))
   const setCookie = ({ req, res }: Call, session: string, life: number) => {
-    const secure = originOf(req).startsWith('https:') ? '; Secure' : ''
+    // A proxy may keep to itself that it speaks HTTPS; the browser tells.
+    const isSecure = [originOf(req), req.headers.origin].some((from) => from?.startsWith('https:'))
+    const secure = isSecure ? '; Secure' : ''
     res.setHeader(
       'set-cookie',
       `${cookie}=${session}; HttpOnly; SameSite=Strict; Path=/; Max-Age=${life}${secure}`,

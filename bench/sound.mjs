@@ -114,7 +114,7 @@ export function sounding(samples, level = LEVEL) {
   return runs
 }
 
-/** How long the end of each song was heard, in milliseconds. */
+/** How long the end of each song was heard, in milliseconds; the next song may already sound beside it. */
 export function endings(samples) {
   const window = Math.round(RATE / TONE)
   const strength = (at, hz) => {
@@ -128,8 +128,7 @@ export function endings(samples) {
   }
   const runs = []
   for (let ms = 0; (ms + 1) * STEP + window < samples.length; ms++) {
-    const high = strength(ms * STEP, 2 * TONE)
-    if (high < LEVEL / 20 || high < strength(ms * STEP, TONE)) continue
+    if (strength(ms * STEP, 2 * TONE) < LEVEL / 8) continue
     const run = runs.at(-1)
     if (run && ms - run.to < 200) run.to = ms
     else runs.push({ from: ms, to: ms })
@@ -224,6 +223,8 @@ async function dropouts(sound) {
 async function listen(sound, address, files, seconds, source) {
   const page = await player(sound, address, files, source)
   try {
+    // Without a graphics processor the browser has the page wait for each picture, for up to a second.
+    await page.addStyleTag({ content: 'canvas { display: none !important }' })
     const stop = sound.record()
     await page.evaluate(() => window.pressed.nexttrack())
     await page.waitForTimeout((seconds + 2) * 1000)

@@ -95,6 +95,8 @@ function matchPlayer(el: HTMLAudioElement) {
   el.preservesPitch = playerAudio.preservesPitch
 }
 
+/** The spare element still plays the last notes of the song before. */
+export const endSounds = () => !!spare && !spare.paused && secondsLeft(spare) > 0
 export const liesReady = () => !!spare?.getAttribute('src') && spare.readyState > spare.HAVE_CURRENT_DATA
 
 /** Has the spare element take the player's place, if it has that source ready. Then play it, if it doesn't yet. */

@@ -12,7 +12,7 @@ import {
 } from './context'
 import { _plRebuildAudioEl, dropSpare, elementTookOver, layReady, playerAudio } from './element'
 import { _eqChain } from './eq'
-import { _applyVolume, _ensureMainGain, _rtTail } from './output'
+import { _applyVolume, _ensureMainGain, _rtTail, _zvFadeArmIn } from './output'
 
 // Takes the player's element into the chain:
 //
@@ -83,7 +83,10 @@ function build(el: HTMLAudioElement): boolean {
   // Its clock still counts the native way's delay, and would tell of its end 0.15 s late. A seek sets it
   // right, and is not heard yet.
   const { currentTime, volume } = el
-  if (isComputer && volume < 0.01) el.currentTime = currentTime
+  if (isComputer && volume < 0.01) {
+    _zvFadeArmIn() // until it is there
+    el.currentTime = currentTime
+  }
   _applyVolume()
   return true
 }

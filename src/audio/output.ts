@@ -158,6 +158,16 @@ export function _zvFadeArmIn() {
 export function _zvFadeRunIn() {
   if (_zvFadeInArmed) fadeIn(FADE_IN)
 }
+/** Seconds until a song that is to go on elsewhere has faded out: cut at full level, it clicks. */
+export const JUMP = 0.08
+/** True when it does. Where it goes on, it fades in. */
+export function fadeForJump(): boolean {
+  const { paused, ended } = playerAudio
+  if (!chainVolume() || paused || ended || _zvFadeInArmed) return false
+  _zvFadeInArmed = true
+  fadeOutput(0, JUMP)
+  return true
+}
 /** The start was refused. */
 export function _zvFadeCancelIn() {
   if (_zvFadeInArmed) fadeIn(QUICK)

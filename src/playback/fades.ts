@@ -71,7 +71,9 @@ export function startFades() {
   }
   onPlayer('pause', hold)
   onPlayer('ended', hold)
-  onPlayer('playing', () => {
-    if (!pausing) _zvFadeRunIn()
-  })
+  const open = (el: HTMLMediaElement) => {
+    if (!pausing && !el.paused) _zvFadeRunIn()
+  }
+  onPlayer('playing', open)
+  onPlayer('seeked', open) // not every browser says "playing" after it
 }

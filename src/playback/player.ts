@@ -19,9 +19,9 @@ export function give(source: Source, sec: number, play = true): boolean {
   if (!address) return false
   playing = source
   loadSource(address, Math.max(0, sec - (source.begins?.() ?? 0)))
-  if (!play) return true
+  // Also for whoever presses ▶ later: most songs that wait begin in their middle.
   if (playerAudio.paused && !hooks.crossfadeActive?.()) _zvFadeArmIn()
-  _plPlayWithRetry(playerAudio)
+  if (play) _plPlayWithRetry(playerAudio)
   return true
 }
 

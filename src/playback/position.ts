@@ -1,4 +1,5 @@
 import { hasSource, playerAudio } from '../audio/element'
+import { fadeForJump, JUMP } from '../audio/output'
 import { songSeeked } from '../songs/events'
 import { _plKey } from '../songs/key'
 import { currentItem } from '../songs/list'
@@ -21,7 +22,29 @@ export function songTime() {
 }
 
 /** Where the player stands in the song, also when its source has just failed. */
-export const playerTime = () => Math.max(0, playerAudio.currentTime) + begins()
+export const playerTime = () =>
+  (jump && sameSource(jump) ? jump.to : Math.max(0, playerAudio.currentTime)) + begins()
+
+/** The player leaves for another second of its source, as soon as the sound has faded out. */
+let jump: { to: number; el: HTMLAudioElement; src: string } | null = null
+const sameSource = ({ el, src }: { el: HTMLAudioElement; src: string }) =>
+  el === playerAudio && el.src === src
+
+function jumpTo(to: number) {
+  const waits = !!jump && sameSource(jump)
+  const el = playerAudio
+  if (!waits && !fadeForJump()) {
+    el.currentTime = to
+    return
+  }
+  jump = { to, el, src: el.src }
+  if (!waits) setTimeout(land, JUMP * 1000)
+}
+
+function land() {
+  if (jump && sameSource(jump)) playerAudio.currentTime = jump.to
+  jump = null
+}
 
 /** Length of the current song in seconds, 0 while it is unknown. */
 export function songLength() {
@@ -47,5 +70,5 @@ export function seekTo(sec: number) {
   const source = currentSource()
   const playing = !playerAudio.paused || playerAudio.ended
   if (source?.holds?.(to) === false && give(source, to, playing)) return
-  playerAudio.currentTime = Math.max(0, to - begins())
+  jumpTo(Math.max(0, to - begins()))
 }

@@ -1,6 +1,8 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { tone } from '../../test/tone'
-import { playerAudio, playsStored, startElement } from '../audio/element'
+import { _plRebuildAudioEl, playerAudio, playsStored, startElement } from '../audio/element'
+import { startLink } from '../audio/link'
+import { chainVolume } from '../audio/output'
 import { API_BASE, startApiBase } from '../core/server/api_base'
 import { startStatus } from '../core/status/status'
 import { _plKey } from '../songs/key'
@@ -8,6 +10,7 @@ import { type PlaylistItem, setItems, setManualPause } from '../songs/list'
 import { markDownload } from '../storage/download_state'
 import { startElementEvents } from './element_events'
 import { sourceFailed as _plPartialFallbackLocal } from './errors'
+import { startFades } from './fades'
 import { startMediaSession } from './media_session'
 import { _plPlay } from './play'
 import { seekTo, songLength, songTime } from './position'
@@ -21,6 +24,8 @@ beforeAll(() => {
     handlers[action] = run
   })
   startMediaSession()
+  startFades()
+  startLink()
 })
 beforeEach(() => {
   startStatus()
@@ -85,4 +90,21 @@ test('the system’s buttons move within the song', async () => {
   expect(songTime()).toBe(59.75)
   press('seekto')
   expect(songTime()).toBe(59.75)
+})
+
+test('a jump in a song that sounds counts at once, and is heard again where it leads', async () => {
+  const file = tone('a', 60)
+  setItems([{ name: 'a', file, url: URL.createObjectURL(file) }], 0)
+  _plRebuildAudioEl() // the old one was linked before
+  const level = () => chainVolume()?.gain.value
+  _plPlay(0)
+  await expect.poll(level).toBeCloseTo(1)
+  for (const sec of [20, 30]) {
+    seekTo(sec)
+    expect(songTime()).toBe(sec)
+  }
+  await expect.poll(level).toBeLessThan(0.1)
+  await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(30)
+  await expect.poll(level).toBeCloseTo(1)
+  playerAudio.pause()
 })

@@ -166,9 +166,10 @@ export function libraryRoutes({ songs, spectra, store, owner, access, visitors, 
       const size = await receive(call, part)
       if (!size) throw new Refusal(400, '文件是空的')
       return await finishing(async () => {
-        const dup = songs.all().some((song) => song.name === name && song.size === size)
-        if (!dup) await songs.add(part, id, name)
-        return { ok: true, dup }
+        for (const song of songs.all().filter((song) => song.name === name && song.size === size))
+          if (await songs.isThere(song)) return { ok: true, dup: true }
+        await songs.add(part, id, name)
+        return { ok: true, dup: false }
       })
     } finally {
       await rm(part, { force: true })

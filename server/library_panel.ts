@@ -128,8 +128,7 @@ export function libraryPanelRoutes({
       const name = nameOf(sent.name).trim()
       if (!name || name.length > 250) throw new Refusal(400, '歌名要 1~250 个字')
       const song = await find(sent.id)
-      songs.rename(song.id, name)
-      locks.move(LIBRARY, keyOf(song), keyOf({ ...song, name }))
+      songs.rename(song.id, name, () => locks.move(LIBRARY, keyOf(song), keyOf({ ...song, name })))
       return { ok: true }
     },
     'GET /api/lib/lyric': async ({ query }) => {

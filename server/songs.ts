@@ -1,11 +1,11 @@
 import { randomBytes } from 'node:crypto'
 import type { Stats } from 'node:fs'
-import { lstat, readdir, realpath, rename, rm, stat } from 'node:fs/promises'
+import { lstat, open, readdir, realpath, rename, rm, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { setTimeout as after } from 'node:timers/promises'
 import { nameOf, Refusal } from './http'
 import { few } from './limits'
-import type { Store } from './store'
+import { CONTENT, type Store } from './store'
 
 /** Files that count as songs, and what browsers are told about them. */
 export const audioTypes: Record<string, string> = {
@@ -84,6 +84,10 @@ const isLyric = ({ path }: Pick<Entry, 'path'>) => /\.lrc$/i.test(path)
 const isUpload = ({ path }: Entry) => path.startsWith(`${UPLOADS}/`)
 const folderOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf('/')))
 const markOf = ({ ino, size, mtimeMs }: Stats) => `${ino}-${size}-${mtimeMs}`
+/** What a mark says of the content. Many drives number their files anew whenever they are put in. */
+const contentOf = (mark: string) => mark.slice(mark.indexOf('-') + 1)
+const isAlike = (one: { mark: string } | null | undefined, other: Entry) =>
+  one && contentOf(one.mark) === contentOf(other.mark)
 const titleOf = (path: string) => nameOf(splitName(basename(path))?.name) || '没有名字的歌'
 
 const { compare } = new Intl.Collator('zh-CN', { numeric: true })
@@ -92,6 +96,13 @@ const placeOf = ({ path, name }: Song) => path.slice(0, path.lastIndexOf('/') + 
 const inOrder = (a: Song, b: Song) => compare(placeOf(a), placeOf(b)) || (a.id < b.id ? -1 : +(a.id > b.id))
 
 const away = (more = {}) => new Refusal(503, '曲库文件夹读不到，请检查硬盘是否接好', more)
+
+/** A file's new name is on the disk only when its folder is. Some systems open no folders, and see to it themselves. */
+async function keepNames(dir: string) {
+  const folder = await open(dir).catch(() => undefined)
+  await folder?.sync().catch(() => {})
+  await folder?.close()
+}
 
 export type Songs = ReturnType<typeof createSongs>
 
@@ -127,7 +138,7 @@ export function createSongs(root: string, store: Store) {
       row?.songs ?? '[]',
     )
     return rows.map(([id, path, mark, title]) => {
-      const size = Number.parseInt(mark.slice(mark.indexOf('-') + 1), 10)
+      const size = Number.parseInt(contentOf(mark), 10)
       return { id, name: title ?? titleOf(path), size, path, mark }
     })
   }
@@ -202,24 +213,30 @@ export function createSongs(root: string, store: Store) {
   /** Gives files that are new or changed their ids: the one that a file had, also under another name, or a new one. */
   async function record(files: Entry[]) {
     const taken = new Set(files.map(({ path }) => path))
-    const alike = (mark: string) => store.all<Row>('select * from songs where mark = ?', mark)
+    // A file that was moved keeps its number or its name.
+    const alike = ({ path, mark }: Entry) =>
+      store
+        .all<Row>(`select * from songs where ${CONTENT} = ? order by mark <> ?`, contentOf(mark), mark)
+        .filter((row) => row.mark === mark || basename(row.path) === basename(path))
     // A file that is still at its old place too has two names: those are two songs.
-    for (const { path, mark } of files)
-      if (!byPath.has(path))
-        for (const old of alike(mark)) if (!old.gone && (await isThere(old.path))) taken.add(old.path)
+    for (const file of files)
+      if (!byPath.has(file.path))
+        for (const old of alike(file)) if (!old.gone && (await isThere(old.path))) taken.add(old.path)
 
     const come: Song[] = []
     store.atomic(() => {
       for (const file of files) {
-        const { path, mark } = file
+        const { path } = file
         const old =
           store.get<Row>('select * from songs where path = ?', path) ??
-          alike(mark).find((row) => !taken.has(row.path))
+          alike(file).find((row) => !taken.has(row.path))
         const id = old?.id ?? newId(splitName(path)?.kind ?? '')
+        // Its spectrum is kept by this mark.
+        const mark = old && isAlike(old, file) ? old.mark : file.mark
         // Whoever gives the file another name names the song.
         const title = old && basename(old.path) === basename(path) ? old.title : null
         store.run('insert or replace into songs values (?, ?, ?, ?, 0)', id, path, mark, title)
-        come.push({ id, name: title ?? titleOf(path), ...file })
+        come.push({ id, name: title ?? titleOf(path), ...file, mark })
       }
     })
     change(come)
@@ -288,7 +305,7 @@ export function createSongs(root: string, store: Store) {
       // Another look may have been here meanwhile.
       if ((folders.get(path)?.read ?? 0) <= folder.read) folders.set(path, folder)
       fresh.push(
-        ...folder.files.filter((file) => !isLyric(file) && byPath.get(file.path)?.mark !== file.mark),
+        ...folder.files.filter((file) => !isLyric(file) && !isAlike(byPath.get(file.path), file)),
       )
       if (fresh.length >= BATCH) await recordFresh()
       return folder
@@ -417,6 +434,7 @@ export function createSongs(root: string, store: Store) {
       store.run('insert into songs values (?, ?, ?, ?, 0)', id, path, file.mark, name)
       try {
         await rename(part, join(root, path))
+        await keepNames(join(root, UPLOADS))
       } catch (error) {
         store.run('delete from songs where id = ?', id)
         throw error
@@ -429,13 +447,18 @@ export function createSongs(root: string, store: Store) {
       store.run('delete from songs where id = ?', song.id)
       if (byId.get(song.id) === song) change([], [song])
     },
-    /** Gives a song another name. Its file keeps its own. */
-    rename(id: string, name: string) {
+    /** Gives a song another name. Its file keeps its own. `along`: what is stored under its name. */
+    rename(id: string, name: string, along: () => void) {
       const song = byId.get(id)
       if (!song) return
-      store.run('update songs set title = ? where id = ?', name, id)
+      store.atomic(() => {
+        store.run('update songs set title = ? where id = ?', name, id)
+        along()
+      })
       change([{ ...song, name }])
     },
+    /** The list may still name songs whose files have gone. */
+    isThere: ({ path }: Song) => isThere(path),
     /** Changes while somebody waits. */
     all: (): readonly Song[] => songs,
     get: (id: string) => byId.get(id),

@@ -9,6 +9,9 @@ type Row = Record<string, Value>
 
 export type Store = ReturnType<typeof open>
 
+/** What a song's mark says of its content, without the number that the drive has given it. */
+export const CONTENT = "substr(mark, instr(mark, '-') + 1)"
+
 const tables = `
   create table if not exists settings (name text primary key, value text) without rowid;
   create table if not exists users (
@@ -31,7 +34,8 @@ const tables = `
   -- Ids outlive a move of the file, which "mark" recognises. "title" is for files that aren't named after their song.
   create table if not exists songs (
     id text primary key, path text not null unique, mark text not null, title text) without rowid;
-  create index if not exists songs_mark on songs (mark);
+  drop index if exists songs_mark;
+  create index if not exists songs_content on songs (${CONTENT});
   -- The latest run log and diagnostics of each page. "size" is what it counts for, "sender" whose share it takes.
   drop table if exists reports;
   create table if not exists told (

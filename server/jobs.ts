@@ -1,4 +1,5 @@
 import { Worker } from 'node:worker_threads'
+import type { Reading } from './reading'
 
 export interface Found {
   id: string
@@ -21,4 +22,37 @@ export function runJob<T>(job: Job): Promise<T> {
       .once('error', fail)
       .once('exit', () => fail(new Error('The thread ended without a result.')))
   })
+}
+
+export type Reader = ReturnType<typeof createReader>
+
+/** Has folders and lyrics read by a thread that stays. */
+export function createReader() {
+  const waiting = new Map<number, { done: (value: never) => void; fail: (error: Error) => void }>()
+  let last = 0
+  let thread: Worker | undefined
+
+  function start() {
+    const worker = new Worker(new URL('./reader.mjs', import.meta.url))
+    worker.unref()
+    worker.on('message', ({ id, value, error }) => {
+      const asked = waiting.get(id)
+      waiting.delete(id)
+      if (error) asked?.fail(error)
+      else asked?.done(value as never)
+    })
+    worker.once('error', (error) => {
+      thread = undefined
+      for (const { fail } of waiting.values()) fail(error as Error)
+      waiting.clear()
+    })
+    return worker
+  }
+
+  return <K extends keyof Reading>(what: K, ...given: Parameters<Reading[K]>) =>
+    new Promise<ReturnType<Reading[K]>>((done, fail) => {
+      thread ??= start()
+      waiting.set(++last, { done, fail })
+      thread.postMessage({ id: last, what, given })
+    })
 }

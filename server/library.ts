@@ -165,12 +165,17 @@ export function libraryRoutes({ songs, spectra, store, owner, access, visitors, 
     try {
       const size = await receive(call, part)
       if (!size) throw new Refusal(400, '文件是空的')
+      // It may have gone since.
+      await songs.check()
       return await finishing(async () => {
         for (const song of songs.all().filter((song) => song.name === name && song.size === size))
           if (await songs.isThere(song)) return { ok: true, dup: true }
         await songs.add(part, id, name)
         return { ok: true, dup: false }
       })
+    } catch (error) {
+      if (!(error instanceof Refusal)) await songs.check()
+      throw error
     } finally {
       await rm(part, { force: true })
       receiving.delete(part)

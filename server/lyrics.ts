@@ -1,70 +1,17 @@
-import { createHash } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
-import { join } from 'node:path'
 import type { LyricCandidate } from '../protocol/recognition'
-import { few, queue } from './limits'
+import type { Reader } from './jobs'
+import { queue } from './limits'
+import { decode, plain, type Sheet, stem } from './reading'
 import type { Song, Songs } from './songs'
 
 const MOST_CANDIDATES = 20
-/** Files read at a time: the drive has songs to read too. */
-const AT_ONCE = 8
+/** Files read in one go. Looks at the folder come between. */
+const AT_ONCE = 50
 /** No lyric is as long, bytes. */
 const LONGEST = 1 << 20
 
-interface Sheet {
-  cid: string
-  path: string
-  title: string
-  artist: string
-  duration: number
-  /** What a title is compared with. */
-  keys: string[]
-  /** All lines in one, to find the song by any of them. */
-  lines: string
-}
-
 export type Lyrics = ReturnType<typeof createLyrics>
-
-/** Old Chinese lyrics come in the national encoding, which is hardly ever valid UTF-8. */
-function decode(bytes: Uint8Array): string {
-  const [a, b] = bytes
-  if ((a === 0xff && b === 0xfe) || (a === 0xfe && b === 0xff))
-    return new TextDecoder(a === 0xff ? 'utf-16le' : 'utf-16be').decode(bytes)
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
-  } catch {
-    return new TextDecoder('gb18030').decode(bytes)
-  }
-}
-
-/** Letters and digits of every script, in one form. */
-export const plain = (text: string) =>
-  text
-    .normalize('NFKC')
-    .toLowerCase()
-    .replace(/[^\p{L}\p{N}]/gu, '')
-
-const stem = (path: string) => path.replace(/\.\w+$/, '')
-const fileName = (path: string) => stem(path).slice(path.lastIndexOf('/') + 1)
-
-function sheetOf(path: string, text: string): Sheet {
-  const tag = (name: string) => new RegExp(`^\\s*\\[${name}:([^\\]]*)\\]`, 'im').exec(text)?.[1]?.trim() ?? ''
-  const [, minutes, seconds] = /^(\d+):(\d+(?:\.\d+)?)$/.exec(tag('length')) ?? []
-  const title = tag('ti') || fileName(path)
-  return {
-    cid: createHash('sha256').update(path).digest('hex').slice(0, 12),
-    path,
-    title,
-    artist: tag('ar'),
-    duration: minutes ? Number(minutes) * 60 + Number(seconds) : 0,
-    // A file is often named "artist - title", or the other way round.
-    keys: [...new Set([title, fileName(path), ...fileName(path).split(' - ')].map(plain))].filter(Boolean),
-    lines: sungIn(text),
-  }
-}
-
-/** The words of a lyric without their times, as they are compared. */
-export const sungIn = (lrc: string) => plain(lrc.replace(/\[[^\]]*\]|<[\d:.]+>/g, ''))
 
 /** How well a title fits: 0 for not at all. */
 function fit({ keys, artist, title }: Sheet, wanted: string, words: string[]) {
@@ -76,12 +23,13 @@ function fit({ keys, artist, title }: Sheet, wanted: string, words: string[]) {
 }
 
 /** The LRC files below the music folder. */
-export function createLyrics(songs: Songs) {
+export function createLyrics(songs: Songs, read: Reader) {
   let sheets = new Map<string, Sheet>()
+  /** The files as they were when they were read. */
+  const marks = new WeakMap<Sheet, string>()
 
-  const read = async (path: string) => decode(await readFile(path))
   /** To be shown: not what a link has put in its place since. */
-  const readOwn = async (path: string) => read(await songs.pathOf({ path }))
+  const readOwn = async (path: string) => decode(await readFile(await songs.pathOf({ path })))
 
   /** Reads what is new. Whoever asks meanwhile waits, and finds it read. */
   const updating = queue()
@@ -89,15 +37,25 @@ export function createLyrics(songs: Songs) {
   async function readNew() {
     await songs.update(true)
     const fresh = new Map<string, Sheet>()
-    const reading = few(AT_ONCE)
-    await Promise.all(
-      songs.lyrics().map(async ({ path, mark, size }) => {
-        const kept = sheets.get(mark)
-        if (kept?.path === path) return fresh.set(mark, kept)
-        const text = size < LONGEST && (await reading(() => read(join(songs.root, path))).catch(() => ''))
-        return text && fresh.set(mark, sheetOf(path, text))
-      }),
-    )
+    const missing: { path: string; mark: string }[] = []
+    for (const { path, mark, size } of songs.lyrics()) {
+      const kept = sheets.get(path)
+      if (kept && marks.get(kept) === mark) fresh.set(path, kept)
+      else if (size < LONGEST) missing.push({ path, mark })
+    }
+    for (let i = 0; i < missing.length; i += AT_ONCE) {
+      const some = missing.slice(i, i + AT_ONCE)
+      const made = await read(
+        'sheets',
+        songs.root,
+        some.map(({ path }) => path),
+      )
+      for (const [j, sheet] of made.entries()) {
+        if (!sheet) continue
+        marks.set(sheet, some[j]?.mark ?? '')
+        fresh.set(sheet.path, sheet)
+      }
+    }
     sheets = fresh
   }
 
@@ -122,6 +80,8 @@ export function createLyrics(songs: Songs) {
   }
 
   return {
+    /** Reads them before somebody asks. */
+    prepare: update,
     /** By title and artist; where none fits, by a line of the lyrics. Best first. */
     async search(text: string) {
       await update()

@@ -117,6 +117,7 @@ export function createRecognition(songs: Songs, spectra: Spectra, lyrics: Lyrics
     answer,
     /** Makes what thousands of songs are compared by, so that nobody has to wait for it. */
     async prepare() {
+      await lyrics.prepare().catch(() => {})
       await songs.update()
       await bySound()
     },

@@ -1,10 +1,11 @@
 import { randomBytes } from 'node:crypto'
-import type { Stats } from 'node:fs'
-import { lstat, open, readdir, realpath, rename, rm, stat } from 'node:fs/promises'
+import { lstat, open, realpath, rename, rm, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { setTimeout as after } from 'node:timers/promises'
 import { nameOf, Refusal } from './http'
+import type { Reader } from './jobs'
 import { few } from './limits'
+import { markOf } from './reading'
 import { CONTENT, type Store } from './store'
 
 /** Files that count as songs, and what browsers are told about them. */
@@ -67,8 +68,8 @@ const REST = 10
 const LONGEST_REST = 60_000
 /** Files that were written in place don't show in their folder's time: everything is read again after this time, ms. */
 const WHOLE = 600_000
-/** Folders looked at together. The drive has songs to read meanwhile, and the system gives few hands to it all. */
-const AT_ONCE = 2
+/** Folders that the reading thread is asked for together. It takes one after the other: the drive has songs to read too. */
+const AT_ONCE = 16
 /** A request waits this long for the look that it sets off, ms. Then what is known will do. */
 const PATIENCE = 1000
 /** A first guess at how long a look takes, ms a song. */
@@ -80,10 +81,10 @@ const BATCH = 200
 /** So many songs tell whether their drive is there. */
 const SAMPLES = 8
 
+const KINDS = [...Object.keys(audioTypes), 'lrc']
 const isLyric = ({ path }: Pick<Entry, 'path'>) => /\.lrc$/i.test(path)
 const isUpload = ({ path }: Entry) => path.startsWith(`${UPLOADS}/`)
 const folderOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf('/')))
-const markOf = ({ ino, size, mtimeMs }: Stats) => `${ino}-${size}-${mtimeMs}`
 /** What a mark says of the content. Many drives number their files anew whenever they are put in. */
 const contentOf = (mark: string) => mark.slice(mark.indexOf('-') + 1)
 const isAlike = (one: { mark: string } | null | undefined, other: Entry) =>
@@ -109,14 +110,15 @@ export type Songs = ReturnType<typeof createSongs>
 /** The songs and lyrics below the music folder. What the database knows is there at once, and the look at the folder goes
  *  on behind. There is no watcher: each question sets off a look at the time of every folder, which tells what was added,
  *  renamed or removed, also on drives of other machines. */
-export function createSongs(root: string, store: Store) {
+export function createSongs(root: string, store: Store, read: Reader) {
   const songs = load().sort(inOrder)
   const byId = new Map(songs.map((song) => [song.id, song]))
   const byPath = new Map(songs.map((song) => [song.path, song]))
   let version = 0
 
   let folders = new Map<string, Folder>()
-  let lyrics: Entry[] = []
+  /** Nothing before the first look. */
+  let lyrics: Entry[] | undefined
   /** The list is whole, though its files may not have been seen yet. */
   let isComplete = songs.length > 0
   /** An empty folder would be one without songs, not that of a drive that is away. */
@@ -133,10 +135,12 @@ export function createSongs(root: string, store: Store) {
     const row = store.get<{
       songs: string
     }>(`select json_group_array(json_array(id, path, mark, title)) as songs
-      from (select * from songs where not gone order by path)`)
+      from songs where not gone`)
     const rows: [id: string, path: string, mark: string, title: string | null][] = JSON.parse(
       row?.songs ?? '[]',
     )
+    // The real order takes long, except when it is nearly there. The database would read most of itself several times.
+    rows.sort(([, a], [, b]) => (a < b ? -1 : 1))
     return rows.map(([id, path, mark, title]) => {
       const size = Number.parseInt(contentOf(mark), 10)
       return { id, name: title ?? titleOf(path), size, path, mark }
@@ -243,25 +247,27 @@ export function createSongs(root: string, store: Store) {
   }
 
   /** Gives back `kept` when its files are still the same. */
-  async function readFolder(path: string, { mtimeMs: changed, dev: drive }: Stats, kept?: Folder) {
+  async function readFolder(
+    path: string,
+    { changed, drive }: Pick<Folder, 'changed' | 'drive'>,
+    kept?: Folder,
+  ) {
     const now = Date.now()
     // Some clocks are ahead.
     const isNew = (time: number) => time > now - UNSETTLED && time < now + UNSETTLED
     let settled = !isNew(changed)
-    const entries = await readdir(join(root, path), { withFileTypes: true })
-    const names = entries.map(({ name }) => name).join('/')
-    if (kept?.names === names && now < restsUntil) return kept
+    const known = now < restsUntil ? kept?.names : undefined
+    const { names, files: found, folders: within } = await read('list', join(root, path), KINDS, known)
+    if (kept && !found) return kept
 
     const below = (name: string) => (path ? `${path}/${name}` : name)
-    const seen = entries.filter(({ name }) => !name.startsWith('.'))
     const files: Entry[] = []
-    for (const entry of seen) {
-      if (!entry.isFile() || !(splitName(entry.name) || isLyric({ path: entry.name }))) continue
-      const file = await lstat(join(root, below(entry.name))).catch(() => undefined)
-      if (file && isNew(file.mtimeMs)) settled = false
-      if (file?.size) files.push({ path: below(entry.name), size: file.size, mark: markOf(file) })
+    for (const { name, size, changed, mark } of found ?? []) {
+      if (!(splitName(name) || isLyric({ path: name }))) continue
+      if (isNew(changed)) settled = false
+      if (size) files.push({ path: below(name), size, mark })
     }
-    const folders = seen.filter((entry) => entry.isDirectory()).map(({ name }) => below(name))
+    const folders = (within ?? []).map(below)
     const folder: Folder = {
       changed,
       drive,
@@ -294,19 +300,16 @@ export function createSongs(root: string, store: Store) {
         })
     }
     async function visit(path: string) {
-      // The folder of all may be a link.
-      const stats = await (path ? lstat : stat)(join(root, path))
+      const stats = await read('look', join(root, path), !path)
       const old = folders.get(path)
-      if (old && old.drive !== stats.dev) isTrusted = false
-      const kept = old?.changed === stats.mtimeMs && !isWhole ? old : undefined
+      if (old && old.drive !== stats.drive) isTrusted = false
+      const kept = old?.changed === stats.changed && !isWhole ? old : undefined
       const folder = kept?.settled ? kept : await readFolder(path, stats, kept)
       if (folder === old) return old
       isChanged = true
       // Another look may have been here meanwhile.
       if ((folders.get(path)?.read ?? 0) <= folder.read) folders.set(path, folder)
-      fresh.push(
-        ...folder.files.filter((file) => !isLyric(file) && !isAlike(byPath.get(file.path), file)),
-      )
+      fresh.push(...folder.files.filter((file) => !isLyric(file) && !isAlike(byPath.get(file.path), file)))
       if (fresh.length >= BATCH) await recordFresh()
       return folder
     }
@@ -355,13 +358,14 @@ export function createSongs(root: string, store: Store) {
     folders = seen
     lyrics = files.filter(isLyric)
     const paths = new Set(found.map(({ path }) => path))
-    const lost = new Set<Song>()
-    // Files that came since the look began are there all the same.
-    for (const song of songs.filter(({ path }) => !paths.has(path)))
-      if (!(await isThere(song.path))) lost.add(song)
-    if (!lost.size) return
-    const rest = songs.filter((song) => !lost.has(song))
-    if (!(await (rest.length ? isHere(rest) : isSameDrive()))) {
+    const lost = new Set(songs.filter(({ path }) => !paths.has(path)))
+    // Twice: a drive that went for a moment is there again when it is asked for.
+    for (let i = 0; i < 2; i++) {
+      // Files that came since the look began are there all the same.
+      for (const song of lost) if (await isThere(song.path)) lost.delete(song)
+      if (!lost.size) return
+      const rest = songs.filter((song) => !lost.has(song))
+      if (await (rest.length ? isHere(rest) : isSameDrive())) continue
       // It went in the middle of the look, and will bring all of them back.
       isTrusted = false
       throw away()
@@ -397,6 +401,11 @@ export function createSongs(root: string, store: Store) {
       throw away()
     })
 
+  /** Refuses while the drive is away: what is written then lands beneath it. */
+  async function check() {
+    if (!(await Promise.race([isHere(), tooLong()]))) await Promise.race([look(), tooLong()])
+  }
+
   return {
     /** Looks at the folder as it is now. When that takes long, what is known will do, except for who `needsAll`. */
     async update(needsAll = false) {
@@ -413,12 +422,10 @@ export function createSongs(root: string, store: Store) {
       const enough = needsAll ? looked : known.then((isIt) => isIt || looked)
       if (await Promise.race([enough, looked, wait(LONGEST)])) return
       // A first look at a large folder goes on: the songs that it has found by now.
+      if (needsAll && !lyrics) throw new Refusal(503, '服务器正忙，请稍后再试')
       if (isComplete ? !needsAll : !songs.length) throw away()
     },
-    /** Refuses while the drive is away: what is written then lands beneath it. */
-    async check() {
-      if (!(await Promise.race([isHere(), tooLong()]))) await Promise.race([look(), tooLong()])
-    },
+    check,
     /** The owner says that the folder is empty, and no drive is away. */
     async acceptEmpty() {
       folders.clear()
@@ -444,6 +451,7 @@ export function createSongs(root: string, store: Store) {
     /** Deletes a song's file too. */
     async remove(song: Song) {
       if (await isThere(song.path)) await rm(await pathOf(song))
+      else await check()
       store.run('delete from songs where id = ?', song.id)
       if (byId.get(song.id) === song) change([], [song])
     },
@@ -462,7 +470,7 @@ export function createSongs(root: string, store: Store) {
     /** Changes while somebody waits. */
     all: (): readonly Song[] => songs,
     get: (id: string) => byId.get(id),
-    lyrics: () => lyrics,
+    lyrics: () => lyrics ?? [],
     /** Counts up whenever a song has changed. */
     version: () => version,
     pathOf,

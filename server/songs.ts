@@ -450,8 +450,9 @@ export function createSongs(root: string, store: Store, read: Reader) {
     },
     /** Deletes a song's file too. */
     async remove(song: Song) {
+      // Else it would come back with a drive that is away for a moment.
+      if (!(await isThere(song.path))) await check()
       if (await isThere(song.path)) await rm(await pathOf(song))
-      else await check()
       store.run('delete from songs where id = ?', song.id)
       if (byId.get(song.id) === song) change([], [song])
     },

@@ -52,3 +52,18 @@ test('up from the first control of a panel leads to its head, however far aside 
   expect(document.activeElement?.textContent).toBe('close')
   page.remove()
 })
+
+test('down from a tab leads into its list, however far aside its button stands', () => {
+  const page = document.createElement('section')
+  page.style.cssText = 'position: fixed; inset: 0; z-index: 9999'
+  page.innerHTML = `<button role="tab" aria-controls="rfList">all</button>
+    <div id="rfList" style="padding: 60px 0 0 300px"><button>import</button></div><button style="width: 600px">foot</button>`
+  document.body.append(page)
+  page.querySelector('button')?.focus()
+  const to = ['', ''].map(() => {
+    moveFocus('ArrowDown')
+    return document.activeElement?.textContent
+  })
+  expect(to).toEqual(['import', 'foot'])
+  page.remove()
+})

@@ -123,6 +123,10 @@ export function moveFocus(key: string, held = false) {
   // Above a list its open tab is meant, not what happens to lie nearest.
   const tab = up && now.closest('section')?.querySelector<HTMLElement>('[role=tab][aria-selected=true]')
   if (tab) next = tab
+  // Below a tab its list is meant, though the only button in it may stand aside.
+  const list = key === 'ArrowDown' && next && document.getElementById(now.getAttribute('aria-controls') ?? '')
+  if (list && next && list.getBoundingClientRect().bottom <= next.getBoundingClientRect().top)
+    next = stopsIn(list).find((el) => reachable(el, now)) ?? next
   // A panel's own buttons may stand far aside of what is in it.
   if (key === 'ArrowUp' && !next && !now.closest('.head'))
     next = now.closest('section')?.querySelector<HTMLElement>('.head button') ?? undefined

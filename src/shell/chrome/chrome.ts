@@ -1,3 +1,4 @@
+import { layerOpened } from '../../core/layers'
 import { whenLoaded } from '../../core/page_life'
 import { _CAR_MODE, hasRemote, isComputer } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
@@ -22,6 +23,7 @@ async function startHint() {
   const hide = () => hint.classList.add('hide')
   setTimeout(hide, hasRemote ? 7000 : 6500)
   document.getElementById('c')?.addEventListener('click', hide, { once: true })
+  layerOpened.on(hide)
   // Without a song nothing but stars is left then.
   immersed.on(() => {
     if (!document.querySelector('#emptyImportTip.show')) return

@@ -1,6 +1,7 @@
 import type { ClientErrorEntry, DiagnosticsUpload, HeartbeatBody, RunLogReport } from '../protocol/client'
 import type { PanelClientRow, PanelErrorRow } from '../protocol/panel'
 import { clientAddress, isForeign, networkOf } from './address'
+import { busiest } from './busiest'
 import { type Call, type Loose, momentOf, Refusal, type Routes, readJson, textOf } from './http'
 import type { Owner } from './owner'
 import type { Store } from './store'
@@ -34,11 +35,9 @@ interface ClientError extends PanelErrorRow {
 function latest(errors: ClientError[]) {
   const kept = [...errors]
   while (kept.length > MOST_ERRORS) {
-    const count = new Map<string, number>()
-    for (const { from } of kept) count.set(from, (count.get(from) ?? 0) + 1)
-    const most = Math.max(...count.values())
+    const most = busiest(kept, ({ from }) => from)
     kept.splice(
-      kept.findIndex(({ from }) => count.get(from) === most),
+      kept.findIndex(({ from }) => from === most),
       1,
     )
   }

@@ -79,4 +79,12 @@ test('who dawdles in a place gives way to another address, not once everything i
   visit('new')
   await vi.advanceTimersByTimeAsync(1)
   expect(ended).toEqual(['slow'])
+
+  // In a line that is too long, the one who fills it is refused.
+  const refused: string[] = []
+  const wait = (key: string) => visit(key).catch(() => refused.push(key))
+  for (let i = 0; i < 100; i++) wait('crowd')
+  wait('another')
+  await vi.advanceTimersByTimeAsync(1)
+  expect(new Set(refused)).toEqual(new Set(['crowd']))
 })

@@ -1,3 +1,4 @@
+import { busiest } from './busiest'
 import { Refusal } from './http'
 
 const tooMany = (until: number) =>
@@ -80,7 +81,7 @@ interface Place {
  *  first. */
 export function places(most: number, ofOne: number) {
   const taken: Place[] = []
-  const waiting: { place: Place; enter: () => void }[] = []
+  const waiting: { place: Place; enter: () => void; refuse: (why: Refusal) => void }[] = []
   const count = (key: string) => taken.filter((place) => place.key === key).length
 
   function next() {
@@ -100,16 +101,16 @@ export function places(most: number, ofOne: number) {
 
   /** `work` calls `complete` as soon as it no longer waits for the visitor. */
   return async <T>(key: string, end: () => void, work: (complete: () => void) => Promise<T>): Promise<T> => {
-    const others = waiting.filter(({ place }) => place.key === key).length
-    if (waiting.length >= MOST_WAITING || others >= MOST_WAITING / 4)
-      throw new Refusal(429, '服务器正忙，请稍后再试')
     const place: Place = { key, since: 0, end }
     const timer = setInterval(next, 1000)
-    await new Promise<void>((enter) => {
-      waiting.push({ place, enter })
+    await new Promise<void>((enter, refuse) => {
+      waiting.push({ place, enter, refuse })
       next()
-    })
-    clearInterval(timer)
+      if (waiting.length <= MOST_WAITING) return
+      const keyOf = (one: (typeof waiting)[number]) => one.place.key
+      const last = waiting.map(keyOf).lastIndexOf(busiest(waiting, keyOf))
+      waiting.splice(last, 1)[0]?.refuse(new Refusal(429, '服务器正忙，请稍后再试'))
+    }).finally(() => clearInterval(timer))
     try {
       return await work(() => {
         place.end = undefined

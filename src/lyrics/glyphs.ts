@@ -228,11 +228,18 @@ let _lyScrimCv: HTMLCanvasElement | null = null
 export function _lyScrimImg(): HTMLCanvasElement {
   if (_lyScrimCv) return _lyScrimCv
   _lyScrimCv = document.createElement('canvas')
-  Object.assign(_lyScrimCv, { width: 256, height: 1 })
+  Object.assign(_lyScrimCv, { width: 256, height: 64 })
   const pen = _lyScrimCv.getContext('2d') as CanvasRenderingContext2D
-  const shade = pen.createLinearGradient(0, 0, 256, 0)
-  for (const [at, alpha] of [0, 1, 0].entries()) shade.addColorStop(at / 2, `rgba(3,6,18,${alpha})`)
-  pen.fillStyle = shade
-  pen.fillRect(0, 0, 256, 1)
+  // Soft on all four sides: over a wave, an edge would show.
+  for (const [right, bottom] of [
+    [256, 0],
+    [0, 64],
+  ] as const) {
+    const shade = pen.createLinearGradient(0, 0, right, bottom)
+    for (const [at, alpha] of [0, 1, 0].entries()) shade.addColorStop(at / 2, `rgba(3,6,18,${alpha})`)
+    pen.fillStyle = shade
+    pen.fillRect(0, 0, 256, 64)
+    pen.globalCompositeOperation = 'destination-in'
+  }
   return _lyScrimCv
 }

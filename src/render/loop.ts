@@ -220,8 +220,8 @@ function drawScene() {
   drawDragSeek(ctx)
 }
 
-/** Scenes may be whole pictures; the others have filled bodies. */
-const SOLID: ReadonlySet<string> = new Set(['custom', 'bars', '3d-bars', 'scope', 'liquid'])
+/** Scenes may be whole pictures, the mirror wave's lines would cross words out, the others have filled bodies. */
+const SOLID: ReadonlySet<string> = new Set(['custom', 'mirror', 'bars', '3d-bars', 'scope', 'liquid'])
 
 function drawNear() {
   if (foreground && !_fxWillDraw()) guarded(_glowAccum)

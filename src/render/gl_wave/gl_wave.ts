@@ -153,6 +153,12 @@ function buildLines() {
     const hue = base + band.hue
     const rise = bandLine(band)
     const before = lineBefore(band, rise)
+    // A faint light fills the wave.
+    for (let i = 0; i < POINTS; i++) {
+      ys[i] = middle - (rise[i] as number)
+      from[i] = middle + (rise[i] as number)
+    }
+    _fxRibbon(glow, ys, from, place, 7 * width, 2, hue, span, 0.5)
     for (const side of SIDES) {
       for (let i = 0; i < POINTS; i++) {
         ys[i] = middle + side * (rise[i] as number)
@@ -191,7 +197,7 @@ function paint(to: Gpu) {
   to.show(now, mirrorGlow())
   // Where lines cross they cover one another: added up, the middle would be white.
   to.blend(gl.ONE, gl.ONE_MINUS_SRC_ALPHA)
-  to.draw(halo, 1, 0, 0.35 * mirrorGlow())
+  to.draw(halo, 1, 0, 0.45 * mirrorGlow())
   to.draw(core, 1, 0.6)
   to.blend(null)
   to.targets = [now, before, fresh, spare]

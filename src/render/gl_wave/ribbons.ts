@@ -5,7 +5,8 @@ import { POINTS } from '../shapes/mirror'
 // numbers: its place on the screen, -1 to 1 both ways; its colour with alpha; and, to draw the line within its ribbon,
 // which side it lies on, how many pixels from the middle, and how many of these are line.
 
-const LINES = 6
+/** Three bands: two lines of each, and what lies between them. */
+const LINES = 9
 export const CORNER = 9
 /** Share of a line over which it comes out of the dark, at either end. */
 const FADE = 0.2

@@ -125,10 +125,10 @@ export function drawMirror(wave: Wave) {
 const HALO = _LITE_GFX
   ? []
   : [
-      { wide: 7, alpha: 0.04 },
-      { wide: 5, alpha: 0.06 },
-      { wide: 3.4, alpha: 0.08 },
-      { wide: 2.1, alpha: 0.14 },
+      { wide: 8, alpha: 0.06 },
+      { wide: 5.5, alpha: 0.1 },
+      { wide: 3.6, alpha: 0.16 },
+      { wide: 2.2, alpha: 0.3 },
     ]
 
 function strokeBand(band: Band, wave: Wave) {
@@ -158,6 +158,7 @@ function strokeBand(band: Band, wave: Wave) {
   ctx.stroke()
 }
 
+const BODY = 0.07
 /** Both lines of a band, and the way that they have moved. */
 function addGlow(band: Band, wave: Wave) {
   const { left, right, cy } = wave
@@ -165,6 +166,8 @@ function addGlow(band: Band, wave: Wave) {
   const before = lineBefore(band, rise)
   const step = (right - left) / (POINTS - 1)
   const around = (GLOW_WIDTH * band.width) / 2
+  let way = 0
+  for (let i = 0; i < POINTS; i++) way += Math.abs((rise[i] as number) - (before[i] as number)) / POINTS
   ctx.beginPath()
   for (const side of [-1, 1]) {
     const edge = (i: number, far: typeof Math.min) =>
@@ -174,7 +177,15 @@ function addGlow(band: Band, wave: Wave) {
     for (let i = POINTS - 1; i >= 0; i--) ctx.lineTo(left + i * step, edge(i, Math.min))
   }
   ctx.fillStyle = rainbow(band, wave)
-  ctx.globalAlpha = Math.min(1, 0.2 * mirrorGlow())
+  // Its light is spread over the way.
+  ctx.globalAlpha = Math.min(1, (0.3 * mirrorGlow() * around) / (around + way / 2))
+  ctx.fill()
+
+  // A faint light fills the wave.
+  ctx.beginPath()
+  for (let i = 0; i < POINTS; i++) ctx.lineTo(left + i * step, cy - (rise[i] as number))
+  for (let i = POINTS - 1; i >= 0; i--) ctx.lineTo(left + i * step, cy + (rise[i] as number))
+  ctx.globalAlpha = Math.min(1, BODY * mirrorGlow())
   ctx.fill()
 }
 

@@ -1,6 +1,6 @@
 import { clamp, hsla } from '../../core/text'
 import { ctx, H, W } from '../frame'
-import { currentWave, disc, line, oncePerFrame, strokeArc, TURN, type Wave } from './wave'
+import { currentWave, disc, line, oncePerFrame, strokeArc, TURN, thin, type Wave } from './wave'
 
 const MOST = 190
 const MOST_RINGS = 6
@@ -41,13 +41,13 @@ export function drawParticles({ cx, cy }: Wave) {
   for (let i = 0; i < alive; i++) {
     const { x, y, oldX, oldY, life, hue } = particles[i] as Particle
     const head = 0.6 + 1.5 * life
-    ctx.lineWidth = 0.7 + 1.3 * life
+    ctx.lineWidth = thin(0.7 + 1.3 * life)
     ctx.strokeStyle = hsla(hue, 100, 68, 0.06 + 0.34 * life)
     line(oldX, oldY, x, y)
     ctx.fillStyle = hsla(hue, 100, 78, 0.06 + 0.16 * life)
     disc(x, y, 2.6 * head)
-    ctx.fillStyle = hsla(hue, 100, 72, 0.1 + 0.55 * life)
-    disc(x, y, head)
+    ctx.fillStyle = hsla(hue, 100, 72, 0.3 + 0.7 * life)
+    disc(x, y, thin(head))
   }
   ctx.restore()
 }

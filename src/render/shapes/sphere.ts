@@ -1,6 +1,6 @@
 import { hsla } from '../../core/text'
 import { ctx } from '../frame'
-import { _wvBin, bandAt, glowDisc, line, strokeArc, TURN, type Wave } from './wave'
+import { _wvBin, bandAt, glowDisc, line, strokeArc, TURN, thin, type Wave } from './wave'
 
 const MERIDIANS = 16
 const PARALLELS = 10
@@ -34,7 +34,7 @@ export function drawSphere({ cx, cy, size, hue: base, span, bass, gate, sec }: W
     zs[i] = depth
   }
   const half = (behind: boolean, width: number, color: string) => {
-    ctx.lineWidth = width
+    ctx.lineWidth = thin(width)
     ctx.strokeStyle = color
     ctx.beginPath()
     let drawing = false
@@ -61,7 +61,7 @@ export function drawSphere({ cx, cy, size, hue: base, span, bass, gate, sec }: W
     const hue = base + (j / MERIDIANS) * span
     for (let i = 0; i < POINTS; i++) project(i, (Math.PI * i) / (POINTS - 1), (j / MERIDIANS) * TURN, r)
     half(true, 1, hsla(hue, 100, 58, 0.16 + 0.25 * gate))
-    half(false, 1.2, hsla(hue, 100, 66, 0.34 + 0.5 * v + 0.2 * gate))
+    half(false, 1.6, hsla(hue, 100, 66, 0.5 + 0.4 * v + 0.25 * gate))
   }
   for (let j = 1; j < PARALLELS; j++) {
     const v = bandAt(j / PARALLELS) * gate
@@ -69,7 +69,7 @@ export function drawSphere({ cx, cy, size, hue: base, span, bass, gate, sec }: W
     for (let i = 0; i < POINTS; i++)
       project(i, (Math.PI * j) / PARALLELS, (i / (POINTS - 1)) * TURN, radius * (1 + 0.12 * v))
     half(true, 1, hsla(hue, 100, 58, 0.14 + 0.22 * gate))
-    half(false, 1.1, hsla(hue, 100, 66, 0.3 + 0.4 * v + 0.16 * gate))
+    half(false, 1.4, hsla(hue, 100, 66, 0.45 + 0.4 * v + 0.2 * gate))
   }
 
   const from = 1.03 * radius

@@ -39,6 +39,9 @@ export function drawForGlow(scale: number, draw: () => void) {
   }
 }
 
+/** Lines and sparks of a pixel or two would be lost on the glow's large ones: there they are thicker. */
+export const thin = (width: number) => (_shapeScale < 1 ? 2.5 * width : width)
+
 export function currentWave() {
   wave.cx = W / 2
   wave.cy = H * _specCfg.centerY

@@ -9,6 +9,8 @@ declare module '../core/hooks' {
   interface Hooks {
     /** The user has the lyrics on. After a change, call `_wakeSync`. */
     lyricsShown(): boolean
+    /** The page is to begin to play by itself at some time. */
+    alarmSet(): boolean
   }
 }
 
@@ -19,8 +21,11 @@ let warned = false
 /** Waits for the next gesture after a refusal. */
 let retry: AbortController | null = null
 
+/** At rest there is nothing to watch. But the pages of a phone sleep with its screen, and would miss their alarm. */
 const wanted = () =>
-  !document.hidden && !resting && ((_specSrc === 'rt' && _spectrumOn) || (hooks.lyricsShown?.() ?? false))
+  !document.hidden &&
+  (!resting || hooks.alarmSet?.()) &&
+  ((_specSrc === 'rt' && _spectrumOn) || (hooks.lyricsShown?.() ?? false))
 
 export const wakeLockState = () => (!navigator.wakeLock ? 'unsupported' : held ? 'screen' : 'off')
 

@@ -89,7 +89,7 @@ let aliveAt = 0
 let speed = 1
 
 const HAPPENS =
-  'pointerdown pointermove click keydown wheel touchstart touchmove contextrestored webglcontextrestored'
+  'pointerdown pointermove click keydown wheel touchstart touchmove pageshow contextrestored webglcontextrestored'
 
 function watchRest() {
   const wake = () => {

@@ -156,7 +156,22 @@ export function _zvFadeArmIn() {
   else setOutput(0)
 }
 export function _zvFadeRunIn() {
-  if (_zvFadeInArmed) fadeIn(FADE_IN)
+  if (!_zvFadeInArmed) return
+  if (chainVolume()?.context.state === 'suspended') fadeOnceHeard()
+  else fadeIn(FADE_IN)
+}
+
+/** A context that stood still takes a moment to start, and its clock runs ahead of the song: by that the fade would be
+ *  over before the first note. */
+function fadeOnceHeard() {
+  const el = playerAudio
+  const from = el.currentTime
+  const look = (left: number) => {
+    if (!_zvFadeInArmed || el !== playerAudio || el.paused) return
+    if (el.currentTime !== from || !left) fadeIn(FADE_IN)
+    else setTimeout(look, 20, left - 1)
+  }
+  look(100)
 }
 /** Seconds until a song that is to go on elsewhere has faded out: cut at full level, it clicks. */
 export const JUMP = 0.08

@@ -21,7 +21,7 @@ test('the audio context stops while nothing sounds, and runs again with a song t
   await state().toBe('running')
   paused.mockReturnValue(true)
   playerAudio.dispatchEvent(new Event('pause'))
-  vi.advanceTimersByTime(15_000)
+  vi.advanceTimersByTime(60_000)
   await state().toBe('suspended')
   setChain({ ctx } as RealtimeChain)
   playerAudio.dispatchEvent(new Event('play'))

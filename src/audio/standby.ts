@@ -7,7 +7,7 @@ import { micStream } from './microphone'
 
 /** A context that runs keeps the way to the loudspeakers open, and the processor awake, also when nothing sounds: so
  *  long after the last sound or touch it stops, ms. */
-const QUIET_MS = 15_000
+const QUIET_MS = 60_000
 
 /** Touches wake it, and so does every start: before the first note, since the element waits for it. Not on iPhones,
  *  which may let it run again only within a touch, and not on hidden phones, where `background` watches it. */

@@ -25,12 +25,19 @@ export function ensureAudioCtx(): AudioContext {
   return ctx
 }
 
+/** The system takes a moment to name another device. */
+const DEVICE_MS = 500
+
 function newContext() {
   // The default hurries, for games, and drops out whenever the machine is busy.
   const ctx = new AudioContext({ latencyHint: 'playback' })
   analyser = newAnalyser(ctx)
   audioCtx = ctx
   ctx.onstatechange = () => ctx === audioCtx && ctx.state === 'running' && contextRuns()
+  // Its loudspeaker is gone: it never runs again, and a song that is linked to it would stay silent for good.
+  ctx.addEventListener('error', () =>
+    setTimeout(() => ctx === audioCtx && ctx.state !== 'running' && _plCloseAudioCtx(), DEVICE_MS),
+  )
   return ctx
 }
 

@@ -205,5 +205,9 @@ export function startLink() {
     dropChain()
   })
   // An element that is linked would stand still with its context, for good.
-  contextGone.on(() => (_specLinked ? _plRebuildAudioEl() : dropChain()))
+  contextGone.on(() => {
+    if (!_specLinked) return dropChain()
+    if (isComputer) _zvFadeArmIn() // there it is linked again, before it is heard
+    _plRebuildAudioEl()
+  })
 }

@@ -74,11 +74,6 @@ async function loaded({ bytes, loads }) {
 
 export default async function (tools) {
   const page = await tools.visit({ viewport: { width: 1280, height: 720 } })
-  // With a scene the player draws no wave of its own, which would keep the same processor busy.
-  await page.evaluate(() => {
-    localStorage.setItem('zv_speccfg', JSON.stringify({ shape: 'custom', vizId: '' }))
-    dispatchEvent(new StorageEvent('storage', { key: 'zv_speccfg' }))
-  })
   const rows = []
   for (const id of await page.evaluate(() => window.ModEngine.BUILTINS.map((one) => one.id)))
     rows.push([

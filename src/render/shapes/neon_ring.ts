@@ -45,10 +45,10 @@ export function drawNeonRing(wave: Wave) {
       const r = radius + v * whole * ring.push
       const hue = base + ring.hue + (i / ring.arcs) * span
       ctx.lineWidth = ring.width * (1.8 + 1.5 * v)
-      ctx.strokeStyle = hsla(hue, 100, 62, 0.1 + 0.22 * v)
+      ctx.strokeStyle = hsla(hue, 100, 62, 0.22 + 0.26 * v)
       strokeArc(cx, cy, r, from, to)
-      ctx.lineWidth = ring.width * (0.65 + 0.85 * v)
-      ctx.strokeStyle = hsla(hue, 100, 58 + 32 * v, 0.3 + 0.62 * v)
+      ctx.lineWidth = ring.width * (0.8 + 0.9 * v)
+      ctx.strokeStyle = hsla(hue, 100, 62 + 28 * v, 0.75 + 0.25 * v)
       strokeArc(cx, cy, r, from, to)
     }
   }

@@ -27,7 +27,7 @@ export function drawTunnel({ cx, cy, size, hue: base, span, bass, gate, sec }: W
 
   for (let i = 0; i < RINGS; i++) {
     const p = (i / RINGS + rings) % 1
-    const alpha = Math.sin(p * Math.PI) * (0.16 + 0.62 * gate)
+    const alpha = Math.sin(p * Math.PI) * (0.24 + 0.76 * gate)
     if (alpha < 0.015) continue
     const r = 12 + p ** 2.2 * far
     const tilt = lessTurns(0.5 * p + 0.1 * sec) * (i % 2 ? 1 : -1)
@@ -54,7 +54,7 @@ export function drawTunnel({ cx, cy, size, hue: base, span, bass, gate, sec }: W
   for (let i = 0; i < RAYS; i++) {
     const v = bandAt(i / RAYS)
     const from = 0.09 * size
-    ctx.strokeStyle = hsla(base + (i / RAYS) * span, 100, 70, 0.1 + 0.6 * v)
+    ctx.strokeStyle = hsla(base + (i / RAYS) * span, 100, 70, 0.2 + 0.8 * v)
     ray((i / RAYS) * TURN + 0.12 * sec, from, from + (0.1 + 0.55 * v) * size * (0.4 + 0.6 * gate), 0.78)
   }
 

@@ -12,6 +12,8 @@ export let analyser: AnalyserNode | null = null
 export const contextGone = event('contextGone')
 /** The context has begun to run. */
 export const contextRuns = event('contextRuns')
+/** It has stopped: the page rests, or the platform has taken its sound. */
+export const contextStops = event('contextStops')
 
 export const newAnalyser = (ctx: BaseAudioContext, fftSize = 1024, smoothingTimeConstant = 0) =>
   new AnalyserNode(ctx, { fftSize, smoothingTimeConstant, minDecibels: -95, maxDecibels: 0 })
@@ -33,7 +35,9 @@ function newContext() {
   const ctx = new AudioContext({ latencyHint: 'playback' })
   analyser = newAnalyser(ctx)
   audioCtx = ctx
-  ctx.onstatechange = () => ctx === audioCtx && ctx.state === 'running' && contextRuns()
+  ctx.onstatechange = () => {
+    if (ctx === audioCtx) (ctx.state === 'running' ? contextRuns : contextStops)()
+  }
   // Its loudspeaker is gone: it never runs again, and a song that is linked to it would stay silent for good.
   ctx.addEventListener('error', () =>
     setTimeout(() => ctx === audioCtx && ctx.state !== 'running' && _plCloseAudioCtx(), DEVICE_MS),

@@ -26,4 +26,8 @@ test('the audio context stops while nothing sounds, and runs again with a song t
   setChain({ ctx } as RealtimeChain)
   playerAudio.dispatchEvent(new Event('play'))
   await state().toBe('running')
+  // The computer has slept in the middle of the song.
+  paused.mockReturnValue(false)
+  await ctx.suspend()
+  await state().toBe('running')
 })

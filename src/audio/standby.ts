@@ -2,7 +2,7 @@ import { sounds } from '../core/every'
 import { hooks } from '../core/hooks'
 import { _isIOS, isComputer } from '../core/platform/platform'
 import { _rt } from './chain'
-import { audioCtx, contextRuns, wakeAudioCtx } from './context'
+import { audioCtx, contextRuns, contextStops, wakeAudioCtx } from './context'
 import { micStream } from './microphone'
 
 /** A context that runs keeps the way to the loudspeakers open, and the processor awake, also when nothing sounds: so
@@ -27,6 +27,10 @@ export function startStandby() {
     if (_rt) wakeAudioCtx()
   }
   contextRuns.on(look)
+  contextStops.on(() => {
+    // After the computer has slept, or when the song began in that very moment.
+    if (_rt && sounds() && (isComputer || !document.hidden)) wakeAudioCtx()
+  })
   document.addEventListener('play', play, true)
   document.addEventListener('pause', look, true)
   document.addEventListener('visibilitychange', look)

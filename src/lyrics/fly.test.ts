@@ -78,6 +78,7 @@ test('tall and quick lines wait one behind the other: the next one is always see
   const two = (i: number) => `${'歌'.repeat(9)}${i}\n${'词'.repeat(9)}${i}`
   const lines = Array.from({ length: 20 }, (_, i): [number, string] => [i < 8 ? 2 * i : 14 + 0.4 * i, two(i)])
   const before = new Map<string, number>()
+  const gone = new Set<string>()
   for (let sec = 11; sec < 18; sec += 0.1) {
     const drawn = drawnAt(sec, lines).reverse()
     const sung = lines.filter(([time]) => time <= sec).length - 1
@@ -85,7 +86,9 @@ test('tall and quick lines wait one behind the other: the next one is always see
     const at = names.indexOf(lines[sung]?.[1] ?? '')
     expect(at, `at ${sec}`).toBeGreaterThan(-1)
     if (lines[sung + 1]) expect(names[at + 1], `at ${sec}`).toBe(lines[sung + 1]?.[1])
+    for (const text of before.keys()) if (!names.includes(text)) gone.add(text)
     for (const { text, py } of drawn) {
+      expect(gone.has(text), `${text} comes back at ${sec}`).toBe(false)
       expect(Math.abs(py - (before.get(text) ?? py)), `${text} at ${sec}`).toBeLessThan(0.2 * H)
       before.set(text, py)
     }

@@ -27,8 +27,8 @@ declare module '../core/hooks' {
 // The lines lie on a road towards the viewer. `t` is how far one has come: 0 where it surfaces, small, below the
 // middle of the picture; 0.5 when it is sung, large, near the lower edge; 1 when it has swept past. Size and height
 // grow evenly with it, so nothing ever jumps. While a line is sung it comes to a stop near the edge, and makes room just
-// before the next one is. Where tall or quick lines would touch, those that come wait one behind the other: who sings
-// sees the next line first of all.
+// before the next one is. Where tall or quick lines would touch, those that come wait one behind the other, and those
+// that were sung make way: who sings sees the next line first of all.
 
 const AHEAD_SEC = 6.5
 const FLIGHT_SEC = 2 * AHEAD_SEC
@@ -121,10 +121,17 @@ export function drawLyricsFly(ctx: CanvasRenderingContext2D) {
   const first = Math.max(0, current - PAST)
   const last = Math.min(road.length - 1, current + FUTURE)
   let free = Number.POSITIVE_INFINITY
-  for (let i = first; i <= last; i++) {
+  for (let i = current; i <= last; i++) {
     const line = road[i] as FlyLine
     fly(line, now, i === current, free)
-    if (i >= current && line.spr) free = line.top
+    if (line.spr) free = line.top
+  }
+  // Those before it make way.
+  let taken = Number.NEGATIVE_INFINITY
+  for (let i = current; i >= first; i--) {
+    const line = road[i] as FlyLine
+    if (i < current) fly(line, now, false, Number.POSITIVE_INFINITY, taken)
+    if (line.spr) taken = line.bot
   }
 
   // The line that is sung has the first right to its place, then the nearest that follow.
@@ -152,25 +159,31 @@ function gone({ time, sung }: FlyLine, now: number, end: number) {
   const leaves = Math.max(0, sung - LEAVE_SEC)
   const at = Math.min(since, leaves, 2 * STANDS_SEC)
   const there = at - at ** 2 / (4 * STANDS_SEC)
-  return since <= leaves ? there : there + ((end - there) * (since - leaves)) / (sung - leaves)
+  if (since <= leaves) return there
+  const p = (since - leaves) / (sung - leaves)
+  return there + (end - there) * p * p * (3 - 2 * p)
 }
 
 /** How far a line reaches above and below its place, in letter sizes. */
 const headOf = (spr: LyricSprite) => spr.baseline / spr.glyph - MARGIN
 const footOf = (spr: LyricSprite) => (spr.h - spr.baseline) / spr.glyph - MARGIN + BETWEEN
 
-/** Seconds of the way after which a line's head stands below the one that is sung. `widest`: its largest letters. */
-function clears(spr: LyricSprite, widest: number) {
+/** How near a line is whose head stands so far below the horizon, in heights. `widest`: its largest letters, px. */
+function nearAt(room: number, spr: LyricSprite, widest: number) {
   const head = headOf(spr)
-  const room = K_SUNG * (CAM_H + footOf(spr) * FONT_UNIT)
   const largest = Math.min(widest / height, FONT_UNIT * (K_FAR + K_SPAN))
   const growing = room / (CAM_H - head * FONT_UNIT)
-  const k = growing > 0 && growing * FONT_UNIT < largest ? growing : (room + head * largest) / CAM_H
+  return growing > 0 && growing * FONT_UNIT < largest ? growing : (room + head * largest) / CAM_H
+}
+
+/** Seconds of the way after which a line's head stands below the one that is sung. */
+function clears(spr: LyricSprite, widest: number) {
+  const k = nearAt(K_SUNG * (CAM_H + footOf(spr) * FONT_UNIT), spr, widest)
   return Math.max(STANDS_SEC, ((k - K_SUNG) / K_SPAN) * FLIGHT_SEC)
 }
 
-/** `free`: down to where the road is free, px. */
-function fly(line: FlyLine, now: number, current: boolean, free: number) {
+/** The road is free from `taken` down to `free`, px. */
+function fly(line: FlyLine, now: number, current: boolean, free: number, taken = Number.NEGATIVE_INFINITY) {
   line.spr = null
   line.placed = false
   const ahead = line.time - now
@@ -182,9 +195,10 @@ function fly(line: FlyLine, now: number, current: boolean, free: number) {
 
   const widest = (WIDEST * W * spr.glyph) / spr.w
   const waits = (free / height - HORIZON) / (CAM_H + footOf(spr) * FONT_UNIT)
-  const t = Math.min(
-    (AHEAD_SEC + gone(line, now, clears(spr, widest))) / FLIGHT_SEC,
-    (waits - K_FAR) / K_SPAN,
+  const yields = nearAt(taken / height - HORIZON, spr, widest)
+  const t = Math.max(
+    (yields - K_FAR) / K_SPAN,
+    Math.min((AHEAD_SEC + gone(line, now, clears(spr, widest))) / FLIGHT_SEC, (waits - K_FAR) / K_SPAN),
   )
   const fs = FONT_UNIT * height * (K_FAR + Math.min(t, 1) * K_SPAN)
   // In the end it grows no more, but sinks on until it is out of sight.
@@ -253,9 +267,9 @@ function makeNext(now: number, current: number, spareMs: number) {
     // It changes its colour when it is sung.
     if (i <= current + 1 && !cachedSprite(bright)) return makeLyricSprite(text, true, spareMs)
   }
-  // After a jump, what has just been sung.
-  for (let i = current - 1; i >= Math.max(0, current - PAST); i--) {
-    const { text, normal, bright } = road[i] as FlyLine
-    if (text && !cachedSprite(normal) && !cachedSprite(bright)) return makeLyricSprite(text, false, spareMs)
+  // After a jump: what has just been sung, and what loses its colour next.
+  for (let i = current; i >= Math.max(0, current - PAST); i--) {
+    const { text, normal } = road[i] as FlyLine
+    if (text && !cachedSprite(normal)) return makeLyricSprite(text, false, spareMs)
   }
 }

@@ -103,6 +103,22 @@ test('an upload leaves room on the disk for everything else', async () => {
   const server = await startServer(['--spare', '1e9'])
   expect((await upload(server, 'a.mp3')).status).toBe(507)
   expect(readdirSync(join(server.music, 'uploads'))).toEqual([])
+
+  // Nor does what else an account may store.
+  const { token = '' } = (await server.ask<AuthReply>('/api/account/register', account)).value
+  const put = (library: object[]) => {
+    const state = { updatedAt: Date.now(), lt: { 'a|1': 1 }, library }
+    return { ...login(token), method: 'PUT', body: JSON.stringify(state) }
+  }
+  const skin = { mod: 'qz-dj', type: 'skin' }
+  const replies = await Promise.all([
+    server.ask('/api/state', undefined, put([])),
+    server.ask('/api/account/login', account),
+    server.ask('/api/state', undefined, put([{ name: 'x'.repeat(20_000) }])),
+    server.ask('/api/locks', { k: 'a|1', segments: [] }, login(token)),
+    server.ask('/api/skins/upload?kind=bg', skin, login(token)),
+  ])
+  expect(replies.map(({ status }) => status)).toEqual([200, 200, 507, 507, 507])
 })
 
 test('a six-digit code leads to a library wherever it is', async () => {

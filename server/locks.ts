@@ -16,6 +16,8 @@ import {
 import type { Store } from './store'
 
 const LIMIT = 4 << 20
+/** Bytes that an account's documents may take, and those of the library: more than twenty thousand songs need. */
+const MOST = 256 << 20
 const DAY = 86_400_000
 /** How long an address for writing a document is good. */
 const WRITE_LIFE = 600_000
@@ -35,6 +37,16 @@ export function createLocks(store: Store) {
     version++
   }
 
+  /** Bytes by scope, of those that have been written to. */
+  const sizes = new Map<string, number>()
+  const sizeOf = (scope: string) =>
+    sizes.get(scope) ??
+    store.get<{ size: number }>(
+      'select coalesce(sum(octet_length(doc)), 0) as size from locks where scope = ?',
+      scope,
+    )?.size ??
+    0
+
   const locks = {
     read(scope: string, song: string): CloudLockDoc | null {
       const row = store.get<{ doc: string }>(
@@ -45,7 +57,7 @@ export function createLocks(store: Store) {
       return row && JSON.parse(row.doc)
     },
     /** Keeps the newer document as a whole. */
-    write(scope: string, song: string, sent: Loose<CloudLockDoc>) {
+    write(scope: string, song: string, sent: Loose<CloudLockDoc>, most = MOST) {
       if (!song || song.length > 1000) throw new Refusal(400, '缺少歌曲')
       // A clock that is far ahead would keep all others from ever writing again.
       const latest = Date.now() + DAY
@@ -55,16 +67,30 @@ export function createLocks(store: Store) {
         cur: cur?.ts === undefined ? cur : { ...cur, ts: momentOf(cur.ts, latest) },
         updatedAt: momentOf(sent.updatedAt, latest),
       }
+      const text = JSON.stringify(doc)
+      const old = store.get<{ size: number }>(
+        'select octet_length(doc) as size from locks where scope = ? and song = ?',
+        scope,
+        song,
+      )
+      const growth = Buffer.byteLength(text) - (old?.size ?? 0)
+      const size = sizeOf(scope) + growth
+      if (growth > 0) {
+        store.mustHaveRoom()
+        if (size > most) throw new Refusal(413, '锁定的歌词太多了，放不下更多')
+      }
       const written = store.run(
         `insert into locks values (?1, ?2, ?3, ?4)
          on conflict do update set updated = ?3, doc = ?4 where updated <= ?3 or updated > ?5`,
         scope,
         song,
         doc.updatedAt as number,
-        JSON.stringify(doc),
+        text,
         latest,
       )
-      if (written) note(scope, song, doc.cur)
+      if (!written) return
+      sizes.set(scope, size)
+      note(scope, song, doc.cur)
     },
     /** Puts a lyric in force for a song, or none. Its locked stretches stay. */
     setLyric(scope: string, song: string, lyric: { lrc: string; title: string; artist: string } | '') {
@@ -73,13 +99,14 @@ export function createLocks(store: Store) {
       const cur = lyric ? { ...lyric, source: 'library', ts: now, locked: true } : null
       // Newer than what a device with a fast clock has sent.
       const updatedAt = Math.max(now, (old?.updatedAt ?? 0) + 1)
-      locks.write(scope, song, { segments: old?.segments ?? [], cur, updatedAt })
+      locks.write(scope, song, { segments: old?.segments ?? [], cur, updatedAt }, Number.POSITIVE_INFINITY)
     },
     /** The song has another name now. */
     move(scope: string, from: string, to: string) {
       const doc = locks.read(scope, from)
       if (!doc || from === to) return
       store.run('update or replace locks set song = ? where scope = ? and song = ?', to, scope, from)
+      sizes.delete(scope)
       note(scope, from, null)
       note(scope, to, doc.cur)
     },
@@ -96,10 +123,12 @@ export function createLocks(store: Store) {
       )
       return { at: stored, version }
     },
-    drop: (scope: string, songs: string[]) =>
+    drop(scope: string, songs: string[]) {
+      sizes.delete(scope)
       store.atomic(() => {
         for (const song of songs) store.run('delete from locks where scope = ? and song = ?', scope, song)
-      }),
+      })
+    },
   }
   return locks
 }

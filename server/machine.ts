@@ -1,4 +1,5 @@
 import { subscribe } from 'node:diagnostics_channel'
+import { statfsSync } from 'node:fs'
 import { statfs } from 'node:fs/promises'
 import type { Socket } from 'node:net'
 import { cpus, freemem, totalmem } from 'node:os'
@@ -44,10 +45,18 @@ export async function diskOf(dir: string) {
   return disk?.blocks ? { total: disk.blocks * disk.bsize, free: disk.bavail * disk.bsize } : undefined
 }
 
+const nearlyFull = () => new Refusal(507, '服务器的磁盘快满了，放不下更多内容')
+
 /** Refuses a file that would take the room in which everything else is stored. */
 export async function leaveSpare(dir: string, spare: number, size = 0) {
   const disk = await diskOf(dir)
-  if (disk && disk.free - size < spare) throw new Refusal(507, '服务器的磁盘快满了，放不下这首歌')
+  if (disk && disk.free - size < spare) throw nearlyFull()
+}
+
+/** The same for the folder of the database, which is written without waiting too. */
+export function mustHaveRoom(dir: string, spare: number) {
+  const { bavail, bsize } = statfsSync(dir)
+  if (bavail * bsize < spare) throw nearlyFull()
 }
 
 const MOST_LINES = 200

@@ -74,6 +74,7 @@ export function createMarket(store: Store) {
       item: { kind: MarketKind; name: string; author: string; doc: object },
       status: MarketStatus = 'pending',
     ) {
+      store.mustHaveRoom()
       const id = randomUUID()
       const doc = JSON.stringify(item.doc)
       store.run(

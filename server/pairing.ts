@@ -17,6 +17,9 @@ const PATIENCE = 10_000
 const KNOWN = 600_000
 const UNKNOWN = 20_000
 
+/** Of one account. */
+const MOST_LIBRARIES = 20
+
 const isAddress = (url: string) => /^https?:\/\/[^/\s]+/i.test(url) && url.length < 500
 
 /** The account service's side: who has a six-digit code gets the library's present address. */
@@ -66,7 +69,16 @@ export function codeRoutes(store: Store, accounts: Accounts): Routes {
           user.id,
           library,
         )
-        if (!kept) return { ok: true, code: issue(user.id, { library, url }) }
+        if (!kept) {
+          // There are only a million codes. Those that were used last stay.
+          store.run(
+            `delete from pairs where user = ?1 and code not in (
+               select code from pairs where user = ?1 order by at desc limit ?2)`,
+            user.id,
+            MOST_LIBRARIES - 1,
+          )
+          return { ok: true, code: issue(user.id, { library, url }) }
+        }
         store.run('update pairs set url = ?, at = ? where code = ?', url, Date.now(), kept.code)
         return { ok: true, code: kept.code }
       })

@@ -6,6 +6,8 @@ import type { Store } from './store'
 type Times = Record<SongKey, number>
 
 const MOST_TIMES = 10_000
+/** Characters by which the likes of a day out let a document grow: a full disk has room for them still. */
+const LIKES = 16_384
 
 function timesOf(value: unknown): Times {
   const times: Times = {}
@@ -63,26 +65,27 @@ export function combine(kept: CloudState | undefined, sent: Loose<CloudState>, s
 }
 
 export function stateRoutes(store: Store, accounts: Accounts): Routes {
-  const read = (user: number): CloudState | undefined => {
-    const row = store.get<{ doc: string }>('select doc from states where user = ?', user)
-    return row ? JSON.parse(row.doc) : undefined
-  }
+  const read = (user: number) =>
+    store.get<{ doc: string }>('select doc from states where user = ?', user)?.doc ?? 'null'
   return {
     'GET /api/state': (call) => {
       const user = accounts.userOf(call)
-      return { ok: true, data: (user && read(user.id)) ?? null }
+      return { ok: true, data: user ? JSON.parse(read(user.id)) : null }
     },
     'PUT /api/state': async (call) => {
       const user = accounts.mustUser(call)
       const sent = await readJson<CloudState>(call, 4 << 20)
       if (!(Number(sent.updatedAt) > 0)) throw new Refusal(400, '请求格式不对')
-      const kept = read(user.id)
+      const before = read(user.id)
+      const kept: CloudState | undefined = JSON.parse(before) ?? undefined
       const merged = call.query.get('merged')
       // Between its reading and its writing another device has written.
       if (merged !== null && Number(merged) < (kept?.updatedAt ?? 0))
         throw new Refusal(409, '云端已有更新的内容')
       const doc = combine(kept, sent, merged !== null)
-      store.run('insert or replace into states values (?, ?)', user.id, JSON.stringify(doc))
+      const text = JSON.stringify(doc)
+      if (text.length > before.length + LIKES) store.mustHaveRoom()
+      store.run('insert or replace into states values (?, ?)', user.id, text)
       return { ok: true, updatedAt: doc.updatedAt }
     },
   }

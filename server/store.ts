@@ -3,6 +3,7 @@ import { chmodSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import sqlite from 'node-sqlite3-wasm'
 import { claim } from './guard'
+import { mustHaveRoom } from './machine'
 
 type Value = string | number | Uint8Array | null
 type Row = Record<string, Value>
@@ -48,7 +49,7 @@ const tables = `
   create index if not exists market_order on market (kind, status, at);
 `
 
-function open(dir: string) {
+function open(dir: string, spare: number) {
   const file = join(dir, 'server.db')
   // A killed server leaves its lock behind. Nobody else is here: see `claim`.
   rmSync(`${file}.lock`, { recursive: true, force: true })
@@ -91,10 +92,13 @@ function open(dir: string) {
       store.set(name, made)
       return made
     },
+    /** Refuses what may be large while the disk is nearly full. */
+    mustHaveRoom: () => mustHaveRoom(dir, spare),
     close: () => db.close(),
   }
   return store
 }
 
-/** The server's database, or nothing while another server uses the folder. */
-export const openStore = async (dir: string) => ((await claim(dir)) ? open(dir) : undefined)
+/** The server's database, or nothing while another server uses the folder. `spare`: bytes of the disk that are left to
+ *  small things, such as logins and likes. */
+export const openStore = async (dir: string, spare = 0) => ((await claim(dir)) ? open(dir, spare) : undefined)

@@ -64,6 +64,20 @@ test('what is wrong with a layer or a scene costs nothing but itself', () => {
   expect([pen.globalAlpha, pen.globalCompositeOperation, pen.shadowBlur]).toEqual([1, 'source-over', 0])
 })
 
+test.each([
+  ['adds its light', undefined, 255],
+  ['covers what lies below', 'source-over', 0],
+  ['covers it, too, where no browser knows the name', 'normal', 0],
+])('a layer %s', (_, blend, light) => {
+  lit({
+    layers: [
+      { ...disc, color: '#fff' },
+      { ...disc, color: '#000', blend },
+    ],
+  })
+  expect(pen.getImageData(100, 50, 1, 1).data[0]).toBe(light)
+})
+
 test('copies of a group stand around its middle, each in its own wedge', () => {
   const fills = vi.spyOn(pen, 'fill')
   for (const [mirror, copies] of [
@@ -126,8 +140,7 @@ test('a figure dances beside the other layers; one 3D canvas at most, however of
   await expect.poll(() => lit(robot)).toBeGreaterThan(300)
   expect(figures()).toBe(before + 1)
   const first = canvas.toDataURL()
-  for (let i = 0; i < 20; i++) lit(robot)
-  expect(canvas.toDataURL()).not.toBe(first)
+  await expect.poll(() => lit(robot) && canvas.toDataURL()).not.toBe(first)
   lit({ layers: [disc] })
   expect(figures()).toBe(before)
   expect(onStatus).not.toHaveBeenCalled()

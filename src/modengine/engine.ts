@@ -105,9 +105,9 @@ function _layer(frame: Frame, layer: unknown, index: number, placed = false) {
       pen.translate(prop(frame, layer, 'x', 0.5) * w, prop(frame, layer, 'y', 0.5) * h)
     }
     pen.rotate((prop(frame, layer, 'rot', 0) * TURN) / 360)
-    pen.globalCompositeOperation = layer.type === '3d' ? 'source-over' : 'lighter'
-    if (typeof layer.blend === 'string')
-      pen.globalCompositeOperation = layer.blend as GlobalCompositeOperation
+    // A name that the browser does not know, changes nothing: at the top, the layer is then drawn normally.
+    const usual = layer.type === '3d' ? 'source-over' : 'lighter'
+    pen.globalCompositeOperation = String(layer.blend || usual) as GlobalCompositeOperation
     pen.globalAlpha = alpha * frame.fade
     if (layer.type === 'group') _drawGroupLayer(frame, layer, alpha)
     else if (layer.type === 'image') _drawImageLayer(frame, layer)

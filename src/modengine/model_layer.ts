@@ -149,10 +149,10 @@ export function makeModelLayers(onStatus: (text: string) => void) {
 
 export function _drawM3DLayer(frame: Frame, layer: Layer, position: number) {
   const slot = frame.models.slot(position, layer)
-  if (!slot?.ready || !slot.r || !slot.canvas) return
+  if (!slot?.ready || !slot.r) return
   const edge = prop(frame, layer, 'size', 0.9) * frame.S
   if (edge <= 0 || !covers(frame, edge, edge)) return
-  frame.pen.drawImage(slot.canvas, -edge / 2, -edge / 2, edge, edge)
+  frame.pen.drawImage(slot.r.picture(), -edge / 2, -edge / 2, edge, edge)
   drawNext(slot, frame.now || performance.now(), frame.spec)
 }
 

@@ -23,10 +23,13 @@ export function _drawShapeLayer(frame: Frame, layer: Layer) {
   const r = prop(frame, layer, 'r', 0.2) * S
   const width = Math.max(0.5, prop(frame, layer, 'width', 3, 'lw'))
   const hue = prop(frame, layer, 'hue', 200)
-  const own = typeof layer.color === 'string' && layer.color.length < COLOUR ? layer.color : ''
-  const colour = own || degrees(hue)
+  pen.fillStyle = degrees(hue)
+  const plain = pen.fillStyle
+  // What is no colour changes nothing.
+  if (typeof layer.color === 'string' && layer.color.length < COLOUR) pen.fillStyle = layer.color
+  const colour = pen.fillStyle
   const blur = (Math.max(0, num(base.glow, 0)) * S) / 18
-  pen.strokeStyle = pen.fillStyle = colour
+  pen.strokeStyle = colour
   pen.lineWidth = width
 
   /** The shape's own shadow, for what is not round. */
@@ -38,7 +41,7 @@ export function _drawShapeLayer(frame: Frame, layer: Layer) {
   }
   const glow = (radius: number, line = 0) => {
     if (blur && covers(frame, 2 * (radius + blur), 2 * (radius + blur)))
-      glowAround(frame, 0, 0, radius, blur, own || softColour(hue), line)
+      glowAround(frame, 0, 0, radius, blur, colour === plain ? softColour(hue) : colour, line)
   }
 
   if (layer.kind === 'path') {
@@ -182,7 +185,7 @@ function drawDots(
   layer: Layer,
 ) {
   const n = Math.min(MAX_DOTS, Math.trunc(num(walk.n, 0)))
-  const loud = clamp01(_srcVal(frame.spec, walk.band ? { band: walk.band } : (walk.src ?? 'bass')))
+  const loud = clamp01(_srcVal(frame.spec, walk.band ? { band: walk.band } : walk.src || 'bass'))
   const passed = (frame.now / 1000) * num(walk.speed, 0.08) + loud * num(walk.spread, 0.3)
   const r = Math.max(0.8, num(walk.size, 0.02) * frame.S * (0.6 + 0.8 * loud) * 0.6)
   const hue2 = num((layer.base as Layer | undefined)?.hue2, 0)

@@ -3,6 +3,7 @@ import { applyAnimation, type GlbMaterial, type GlbModel, type GlbPrimitive, upd
 import { identity, invert, lookAt, type Matrix, moved, multiply, perspective, scaled, turned } from './matrix'
 import { type Heard, type MotionPreset, type MotionState, PRESETS } from './motion'
 import { type Attribute, buildProgram, placeOf } from './program'
+import { isSoftware, makeOrders } from './software'
 
 // Draws one figure and has it dance.
 
@@ -16,10 +17,6 @@ const FOLLOW = 11
 const LONGEST_MS = 1000
 /** Corners that are drawn between two looks at the clock. */
 const PIECE = 9999
-/** Programs that stand in for a graphics processor. They paint one pixel after the other. */
-const SOFTWARE = /swiftshader|llvmpipe|softpipe|basic render|software/i
-/** Their pixels for each of the page's. */
-const COARSE = 0.9
 /** Numbers for each corner. */
 const SIZES: Record<Attribute, number> = { aPos: 3, aNrm: 3, aUV: 2, aJoints: 4, aWeights: 4 }
 const NO_MUSIC: Heard = { bass: 0, mid: 0, treble: 0, level: 0 }
@@ -31,6 +28,8 @@ export interface Model3dRenderer {
   tryOut(): void
   frame(nowMs: number, spec?: Partial<Heard>): void
   render(): void
+  /** The latest picture that can be had at once. */
+  picture(): HTMLCanvasElement | OffscreenCanvas
 }
 
 /** What the graphics processor holds of a primitive. It is made anew after the context was lost. */
@@ -49,13 +48,11 @@ export function createRenderer(canvas: HTMLCanvasElement, { dprCap = 2 } = {}): 
   if (!context) throw new Error('当前浏览器不支持 WebGL')
   const gl: WebGLRenderingContext = context
 
-  const named = gl.getExtension('WEBGL_debug_renderer_info')
-  const software = SOFTWARE.test(String(gl.getParameter(named ? named.UNMASKED_RENDERER_WEBGL : gl.RENDERER)))
-
+  const software = isSoftware(gl)
   let contextLost = false
   let gpuGen = 0
   let longIndices = false
-  let order: WebGLBuffer | null = null
+  let orders: ReturnType<typeof makeOrders> | undefined
   let program = prepare()
   canvas.addEventListener('webglcontextlost', (e) => {
     e.preventDefault() // else it never comes back
@@ -69,12 +66,7 @@ export function createRenderer(canvas: HTMLCanvasElement, { dprCap = 2 } = {}): 
 
   function prepare() {
     longIndices = !!gl2 || !!gl.getExtension('OES_element_index_uint')
-    if (gl2 && software) {
-      order = gl2.createBuffer()
-      gl2.bindBuffer(gl2.PIXEL_PACK_BUFFER, order)
-      gl2.bufferData(gl2.PIXEL_PACK_BUFFER, 4, gl2.STREAM_READ)
-      gl2.bindBuffer(gl2.PIXEL_PACK_BUFFER, null)
-    }
+    if (gl2 && software && 'OffscreenCanvas' in window) orders = makeOrders(gl2)
     const built = buildProgram(gl)
     gl.enable(gl.DEPTH_TEST)
     gl.depthFunc(gl.LEQUAL)
@@ -131,6 +123,7 @@ export function createRenderer(canvas: HTMLCanvasElement, { dprCap = 2 } = {}): 
       animTime = (animTime + dt * (st.animSpeed || 1)) % model.anim.duration
       applyAnimation(model, model.anim, animTime)
     }
+    if (orders?.waits()) return
     updateWorlds(model)
     render()
   }
@@ -163,7 +156,7 @@ export function createRenderer(canvas: HTMLCanvasElement, { dprCap = 2 } = {}): 
 
   function render(side = 0) {
     if (!model || contextLost) return
-    const ratio = software ? COARSE : Math.min(devicePixelRatio || 1, dprCap)
+    const ratio = software ? 1 : Math.min(devicePixelRatio || 1, dprCap)
     const [w, h] = [canvas.clientWidth, canvas.clientHeight].map((side) =>
       Math.max(2, Math.round((side || 1) * ratio)),
     ) as [number, number]
@@ -188,17 +181,12 @@ export function createRenderer(canvas: HTMLCanvasElement, { dprCap = 2 } = {}): 
     gl.disable(gl.CULL_FACE)
     gl.disable(gl.BLEND)
     gl.depthMask(true)
-    begin()
+    if (!side) begin()
   }
 
-  /** Software puts its work off until somebody wants a pixel: one is ordered, and nobody waits for it. */
   function begin() {
-    if (software && gl2) {
-      gl2.bindBuffer(gl2.PIXEL_PACK_BUFFER, order)
-      gl2.readPixels(0, 0, 1, 1, gl2.RGBA, gl2.UNSIGNED_BYTE, 0)
-      gl2.bindBuffer(gl2.PIXEL_PACK_BUFFER, null)
-    }
-    gl.flush()
+    if (orders) orders.order()
+    else gl.flush()
   }
 
   /** Brings the figure to the size of one unit around the origin, and moves it to the music. */
@@ -356,7 +344,11 @@ export function createRenderer(canvas: HTMLCanvasElement, { dprCap = 2 } = {}): 
     return texture
   }
 
-  return { gl, setModel, tryOut, frame, render: () => render() }
+  return {
+    ...{ gl, setModel, tryOut, frame },
+    render: () => render(),
+    picture: () => orders?.picture() ?? canvas,
+  }
 }
 
 function mirrors(m: Matrix) {

@@ -57,10 +57,7 @@ export function emptyNotice() {
     id: 'plEmptyAdd',
     text: '＋ 导入本地歌曲',
     main: true,
-    run() {
-      showTab('all') // the new songs are in view
-      _plAddBtnClick()
-    },
+    run: _plAddBtnClick,
   }
   const actions = !_plSelMode && (_plTab === 'all' || libraryEmpty()) ? [add] : []
   if (_plTab === 'liked' && _plLikedKeys.size) {

@@ -56,8 +56,14 @@ function reachable(el: Element, from: Element | null) {
 const isStop = (el: HTMLElement) =>
   el.tabIndex >= 0 && !el.matches(':disabled, [inert] *') && el.getClientRects().length > 0
 
-/** What had the focus last, in case it goes away with it. */
-let last: DOMRect | null = null
+/** What had the focus last, in case it goes away with it: where it was, and what it was in, from the inside out. */
+let last: { box: DOMRect; within: Element[] } | null = null
+
+function remember(el: Element) {
+  const within: Element[] = []
+  for (let up = el.parentElement; up; up = up.parentElement) within.push(up)
+  last = { box: el.getBoundingClientRect(), within }
+}
 
 const stopsIn = (el: ParentNode) => [...el.querySelectorAll<HTMLElement>(STOPS)].filter(isStop)
 
@@ -68,16 +74,17 @@ const firstIn = (panel: Element) => {
   return stops.find((el) => !el.closest('.head') && !el.matches('input:not([type=range])')) ?? stops[0]
 }
 
-/** The control that lies nearest to the one that had the focus. */
-function nearest(stops: HTMLElement[]) {
-  const seen = stops.filter((el) => reachable(el, null))
+/** The control that lies nearest to the one that had the focus, if it can be in the same list. */
+function nearest() {
+  const seen = stopsIn(document).filter((el) => reachable(el, null))
   if (!last) return seen[0]
-  const { x, y, width, height } = last
+  const { x, y, width, height } = last.box
+  const place = last.within.find((up) => seen.some((el) => up.contains(el)))
   const far = (el: Element) => {
     const r = el.getBoundingClientRect()
     return Math.hypot(r.x + r.width / 2 - x - width / 2, r.y + r.height / 2 - y - height / 2)
   }
-  return seen.sort((a, b) => far(a) - far(b))[0]
+  return seen.filter((el) => place?.contains(el)).sort((a, b) => far(a) - far(b))[0]
 }
 
 /** Whether a field needs the arrow itself: sideways a slider moves its knob and a text its cursor, until the end. */
@@ -157,12 +164,12 @@ export function startRemoteFocus() {
     clearTimeout(lost)
     const el = target as HTMLElement
     if (el.matches('section[tabindex="-1"]')) firstIn(el)?.focus({ preventScroll: true })
-    else last = el.getBoundingClientRect()
+    else remember(el)
   })
   const find = () => {
     clearTimeout(lost)
     lost = window.setTimeout(() => {
-      if (document.activeElement === document.body) nearest(stopsIn(document))?.focus()
+      if (document.activeElement === document.body) nearest()?.focus()
     }, LOST_MS)
   }
   document.addEventListener('focusout', find)

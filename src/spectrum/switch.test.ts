@@ -18,7 +18,7 @@ const { startBackground } = await import('../playback/background')
 const { _plPause, startFades } = await import('../playback/fades')
 const { setItems } = await import('../songs/list')
 const { _specCfg, setSpec } = await import('./config')
-const { _plSpectrumOff, _plSpectrumOn, _plToggleSpecSrc } = await import('./switch')
+const { _plSpectrumOff, _plSpectrumOn, _plToggleSpecSrc, _plToggleSpectrum } = await import('./switch')
 
 startLink()
 startBackground()
@@ -119,11 +119,12 @@ test('the source switches there and back while the song plays on', async () => {
 
 test("the wave comes on with the live source, for a song of the user's own too, unless they closed it", async () => {
   setItems([{ name: 'own', url }], 0)
-  for (const closed of [true, false]) {
+  for (const last of ['closed', 'not closed', 'asked for in vain']) {
     mode.setSpectrumOn(false)
-    mode.setAutoSpecClosed(closed)
+    mode.setAutoSpecClosed(last !== 'not closed')
+    if (last === 'asked for in vain') _plToggleSpectrum()
     await _plToggleSpecSrc()
-    expect([mode._specSrc, mode._spectrumOn]).toEqual(['rt', !closed])
+    expect([mode._specSrc, mode._spectrumOn], last).toEqual(['rt', last !== 'closed'])
     await _plToggleSpecSrc()
     expect([mode._specSrc, mode._spectrumOn]).toEqual(['decode', false])
   }

@@ -45,8 +45,10 @@ export function _plToggleSpectrum() {
   if (_spectrumOn) _plSpectrumOff()
   else if (fromMic()) _plSpectrumOn()
   else if (!_plItems.length) setStatus('⚠️ 请先添加歌曲（♫ 导入文件夹 / 在线曲库），再开启Qiravo音浪')
-  else if (_specLocalLocked()) setStatus(`🚫 ${LOCKED}`)
-  else _plSpectrumOn()
+  else if (_specLocalLocked()) {
+    setAutoSpecClosed(false) // it is wanted: it comes along as soon as there is something to draw
+    setStatus(`🚫 ${LOCKED}`)
+  } else _plSpectrumOn()
 }
 
 export function _plSpectrumOn() {

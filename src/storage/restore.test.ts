@@ -104,7 +104,7 @@ test('every song comes back from where its bytes are, in the order of the list; 
   expect(_plItems[4]).toMatchObject({ oid: '7', lib: 'home', file: { size: 4 * MIB } })
   expect(_dlCacheMap.get('begonnen|20000000')).toEqual({ status: 'partial', bytes: 4 * MIB, size: 20000000 })
   expect(await idbGet('meta', 'lf:ohne Eintrag: 1|40000000')).toMatchObject({ size: 40000000, chunks: 5 })
-  expect(status()).toBe('● 已恢复上次曲库：8 首（点左下角 ♪ 即可播放）')
+  expect(status()).toBe('● 已恢复上次曲库：8 首（点 ▶ 即可播放）')
   expect(_zvDialogEl?.textContent).toMatch(/有 1 首歌上次没存完\s*「abgebrochen」/)
   _dialogClose()
   await expect

@@ -381,7 +381,7 @@ function show(found: PlaylistItem[], before: Set<PlaylistItem>): PlaylistItem[] 
   if (idx >= 0 && current?.file && !current.online) items[idx] = current
   setItems(items, idx)
   listChanged()
-  setStatus(`● 已恢复上次曲库：${items.length} 首（点左下角 ♪ 即可播放）`)
+  setStatus(`● 已恢复上次曲库：${items.length} 首（点 ▶ 即可播放）`)
   return items
 }
 

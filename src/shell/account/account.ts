@@ -16,7 +16,7 @@ const panel = () => part('#accFloat')
 const field = (id: string) => part<HTMLInputElement>(`#${id}`)
 
 let popUp: PopUp | undefined
-/** The user came from the online tab, and goes on there. */
+/** The user came from the online tab, and goes on there, logged in or not. */
 let _accFromCloud = false
 
 function _accMsg(text: string) {
@@ -83,9 +83,7 @@ async function enter(action: 'login' | 'register', wait: string, done: string) {
   _accMsg(done)
   const toSongs = _accFromCloud && !panel().hidden
   _accFloatClose()
-  if (!toSongs) return
-  setPlayerPanel(true)
-  if (_plTab !== 'online') showTab('online')
+  if (toSongs && _plTab !== 'online') showTab('online')
 }
 
 async function changePassword() {
@@ -107,6 +105,7 @@ export function startAccountPanel() {
   popUp = makePopUp('accFloat', '#accFloatClose', () => {
     field('accPw').value = ''
     askPassword(false)
+    if (_accFromCloud) setPlayerPanel(true)
   })
   accountChanged.on(paint)
   accountSaid.on(_accMsg)

@@ -245,3 +245,28 @@ test('the player’s element gets songs whose covers have another name, all othe
     expect((await get(`${id}&plays=1`, `${at + 1}-${at + 1}`)).toString()).not.toBe('X')
   }
 })
+
+test('a large tag comes in two where MPEG frames follow it, and ends where it did', async () => {
+  const tag = Buffer.concat([Buffer.from([73, 68, 51, 4, 0, 16, 0, 3, 0, 0]), Buffer.alloc(49_152 + 10, 'x')])
+  const server = await startServer(['--role', 'library'])
+  writeFileSync(join(server.music, 'frames.mp3'), Buffer.concat([tag, Buffer.from([0xff, 0xfb, 0x90, 0xc0])]))
+  writeFileSync(join(server.music, 'other.mp3'), Buffer.concat([tag, Buffer.from([0xff, 0xf1, 0x50, 0x80])]))
+  const { items = [] } = (await server.ask<OnlineListReply>('/api/online/list')).value
+  for (const { id, name } of items) {
+    const get = async (query: string, range: string) => {
+      const url = `${server.base}/api/online/file?id=${id}${query}`
+      return Buffer.from(await (await fetch(url, { headers: { range: `bytes=${range}` } })).arrayBuffer())
+    }
+    const [plain, played] = [await get('', '0-'), await get('&plays=2', '0-')]
+    expect(played.subarray(2048)).toEqual(plain.subarray(2048))
+    expect(await get('&plays=2', '30-3000')).toEqual(played.subarray(30, 3001))
+    if (name === 'other') expect(played).toEqual(plain)
+    else {
+      const size = (at: number) => played.subarray(at, at + 4).reduce((sum, byte) => sum * 128 + byte, 0)
+      const second = 10 + size(6)
+      expect(played.toString('latin1', second, second + 3)).toBe('ID3')
+      expect(second + 10 + size(second + 6)).toBe(tag.length)
+    }
+  }
+  expect(items).toHaveLength(2)
+})

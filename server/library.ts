@@ -91,7 +91,7 @@ export function libraryRoutes({ songs, spectra, store, owner, access, visitors, 
   async function sendSong(call: Call) {
     const id = call.query.get('id') ?? ''
     const song = await find(id)
-    const plays = call.query.has(FOR_PLAYER)
+    const plays = call.query.get(FOR_PLAYER)
     const type = audioTypes[id.slice(id.lastIndexOf('.') + 1)] as string
     try {
       await sendFile(call, await songs.pathOf(song), type, plays)

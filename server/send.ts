@@ -2,7 +2,7 @@ import { constants } from 'node:fs'
 import { type FileHandle, open } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
 import { pipeline } from 'node:stream/promises'
-import { coverPlaces, OTHER } from '../protocol/covers'
+import { IN_TWO, type Patch, withoutCovers } from '../protocol/covers'
 import { type Call, Refusal } from './http'
 
 /** The browser's copy is this one. A file that is older than the copy was put back, and is another one too. */
@@ -33,17 +33,26 @@ export async function openFile(path: string): Promise<FileHandle> {
 }
 
 /** Hides a song's covers from the player. */
-async function* without(places: number[], bytes: AsyncIterable<Buffer>, start: number) {
-  let at = start
+async function* patched(patches: Patch[], bytes: AsyncIterable<Buffer>, start: number) {
+  let from = start
   for await (const part of bytes) {
-    for (const place of places) if (place >= at && place < at + part.length) part.write(OTHER, place - at)
-    at += part.length
+    for (const { at, bytes } of patches) {
+      const there = bytes.subarray(Math.max(0, from - at), Math.max(0, from + part.length - at))
+      if (there.length) part.set(there, Math.max(0, at - from))
+    }
+    from += part.length
     yield part
   }
 }
 
-/** Sends a file or the stretch of it that is asked for, read bit by bit. `plays`: to a player's element. */
-export async function sendFile({ req, res }: Call, path: string, type: string, plays = false): Promise<void> {
+/** Sends a file or the stretch of it that is asked for, read bit by bit. `plays`: to a player's element,
+ *  in the way that this value names. */
+export async function sendFile(
+  { req, res }: Call,
+  path: string,
+  type: string,
+  plays: string | null = null,
+): Promise<void> {
   const file = await openFile(path)
   try {
     const { size, mtime } = await file.stat()
@@ -73,12 +82,12 @@ export async function sendFile({ req, res }: Call, path: string, type: string, p
       return buffer.subarray(0, bytesRead)
     }
     // What cannot be understood goes out as it is.
-    const covers = plays ? await coverPlaces(read, size).catch(() => []) : []
+    const covers = plays ? await withoutCovers(read, size, plays === IN_TWO).catch(() => []) : []
     const bytes = file.createReadStream({ start, end, highWaterMark: 1 << 18, autoClose: false })
     // The client would wait for the rest of a file that has been cut short meanwhile.
     bytes.once('end', () => bytes.bytesRead < length && res.destroy())
     // A listener who skips to another song hangs up: nothing to report.
-    await pipeline(covers.length ? without(covers, bytes, start) : bytes, res).catch(() => res.destroy())
+    await pipeline(covers.length ? patched(covers, bytes, start) : bytes, res).catch(() => res.destroy())
   } finally {
     await file.close()
   }

@@ -18,6 +18,7 @@ import { startRemoveSongs } from './remove_songs'
 import { startResumePositions } from './resume_positions'
 import { startSleep } from './sleep'
 import { startSnapshot } from './snapshot'
+import { startTagInTwo } from './sources/tag_in_two'
 import { startStream } from './sources/worker'
 import { _startupRestore } from './start_library'
 import { startStatistics } from './statistics'
@@ -28,6 +29,7 @@ export const playbackStarts = {
   _startupRestore, // the search for stored songs begins first: it ends when everything else has started
   startAutoResume, // before the last song is restored
   startStream,
+  startTagInTwo,
   startMakeGood,
   startListening,
   startStatistics,

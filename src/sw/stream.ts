@@ -1,5 +1,5 @@
 import { type IDBPDatabase, openDB } from 'idb'
-import { coverPlaces, OTHER } from '../../protocol/covers'
+import { type Patch, withoutCovers } from '../../protocol/covers'
 import { IDB_NAME, IDB_VER, type Schema, type StoreName } from '../core/db/schema'
 import {
   _dlMetaKey,
@@ -94,20 +94,20 @@ const always = { 'accept-ranges': 'bytes', 'cache-control': 'no-store' }
 
 type Read = (from: number, to: number) => Blob | null | Promise<Blob | null>
 
-/** Where the covers of the last songs lie: they are hidden from the player. */
-const known = new Map<string, Promise<number[]>>()
+/** What hides the covers of the last songs from the player. */
+const known = new Map<string, Promise<Patch[]>>()
 function covers(song: string, size: number, read: Read) {
   const key = `${song} ${size}`
-  const places =
+  const patches =
     known.get(key) ??
-    coverPlaces(async (from, to) => {
+    withoutCovers(async (from, to) => {
       const bytes = await read(from, Math.min(to, size))
       return new Uint8Array((await bytes?.arrayBuffer()) ?? 0)
     }, size).catch(() => [])
   known.delete(key)
-  known.set(key, places)
+  known.set(key, patches)
   for (const old of [...known.keys()].slice(0, -8)) known.delete(old)
-  return places
+  return patches
 }
 
 /** Answers with the bytes that `read` cuts out, or with nothing when it has none. */
@@ -125,9 +125,11 @@ async function answer(
   const to = range ? Math.min(range[1] + 1, from + _SW_RESP_MAX) : size
   let body = await read(from, to)
   if (!body?.size) return null
-  for (const place of await covers(song, size, read))
-    if (place >= from && place < from + body.size)
-      body = new Blob([body.slice(0, place - from), OTHER, body.slice(place - from + 1)])
+  for (const { at, bytes } of await covers(song, size, read)) {
+    const there = bytes.subarray(Math.max(0, from - at), Math.max(0, from + body.size - at))
+    const start = Math.max(0, at - from)
+    if (there.length) body = new Blob([body.slice(0, start), there, body.slice(start + there.length)])
+  }
   const headers: Record<string, string> = {
     ...always,
     'content-type': type || 'audio/mpeg',

@@ -1,4 +1,3 @@
-import { FOR_PLAYER } from '../../../protocol/covers'
 import { playerAudio } from '../../audio/element'
 import { _runLog } from '../../core/runlog/runlog'
 import { _accName } from '../../core/server/account'
@@ -6,13 +5,14 @@ import { _onlineBaseReady, ONLINE_BASE } from '../../online/bases'
 import { _zvPlayUrl, songUrl } from '../../online/channels'
 import type { PlaylistItem } from '../../songs/list'
 import type { Source } from './source'
+import { forPlayerOnly } from './tag_in_two'
 
 const RETRY_MS = 260
 
 export const _oflIsOnline = (src: string) => src.includes('/api/online/file?')
 
 /** The library sends the song in the way in which the player starts it soonest. */
-export const forPlayer = (url: string) => (_oflIsOnline(url) ? `${url}&${FOR_PLAYER}=1` : url)
+export const forPlayer = (url: string) => (_oflIsOnline(url) ? url + forPlayerOnly() : url)
 
 /** The song streams from its library, or from whatever web address its entry came with. */
 export function fromLibrary(item: PlaylistItem): Source {

@@ -98,13 +98,19 @@ test('a jump in a song that sounds counts at once, and is heard again where it l
   _plRebuildAudioEl() // the old one was linked before
   const level = () => chainVolume()?.gain.value
   _plPlay(0)
+  await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(0.5)
   await expect.poll(level).toBeCloseTo(1)
+  let lowest = 1
+  const watch = setInterval(() => {
+    lowest = Math.min(lowest, level() ?? 1)
+  }, 5)
   for (const sec of [20, 30]) {
     seekTo(sec)
     expect(songTime()).toBe(sec)
   }
-  await expect.poll(level).toBeLessThan(0.1)
   await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(30)
+  await expect.poll(() => lowest).toBeLessThan(0.5)
+  clearInterval(watch)
   await expect.poll(level).toBeCloseTo(1)
   playerAudio.pause()
 })

@@ -16,6 +16,7 @@ import {
 import type { Store } from './store'
 
 const LIMIT = 4 << 20
+const SIZE = 'octet_length(song) + octet_length(doc)'
 /** Bytes that an account's documents may take, and those of the library: more than twenty thousand songs need. */
 const MOST = 256 << 20
 const DAY = 86_400_000
@@ -41,10 +42,8 @@ export function createLocks(store: Store) {
   const sizes = new Map<string, number>()
   const sizeOf = (scope: string) =>
     sizes.get(scope) ??
-    store.get<{ size: number }>(
-      'select coalesce(sum(octet_length(doc)), 0) as size from locks where scope = ?',
-      scope,
-    )?.size ??
+    store.get<{ size: number }>(`select coalesce(sum(${SIZE}), 0) as size from locks where scope = ?`, scope)
+      ?.size ??
     0
 
   const locks = {
@@ -69,11 +68,11 @@ export function createLocks(store: Store) {
       }
       const text = JSON.stringify(doc)
       const old = store.get<{ size: number }>(
-        'select octet_length(doc) as size from locks where scope = ? and song = ?',
+        `select ${SIZE} as size from locks where scope = ? and song = ?`,
         scope,
         song,
       )
-      const growth = Buffer.byteLength(text) - (old?.size ?? 0)
+      const growth = Buffer.byteLength(song + text) - (old?.size ?? 0)
       const size = sizeOf(scope) + growth
       if (growth > 0) {
         store.mustHaveRoom()

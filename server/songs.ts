@@ -417,9 +417,12 @@ export function createSongs(root: string, store: Store, read: Reader) {
         refresh(true).catch(() => {})
       }
       if (took < PATIENCE && (await Promise.race([looked, wait(PATIENCE)]))) return
-      const known = Promise.resolve(isComplete || running).then(() => isHere())
       // Without any of its songs the look must tell whether the drive is there.
-      const enough = needsAll ? looked : known.then((isIt) => isIt || looked)
+      const known = async () => {
+        await (isComplete || running)
+        return (await isHere()) || looked
+      }
+      const enough = needsAll ? looked : known()
       if (await Promise.race([enough, looked, wait(LONGEST)])) return
       // A first look at a large folder goes on: the songs that it has found by now.
       if (needsAll && !lyrics) throw new Refusal(503, '服务器正忙，请稍后再试')

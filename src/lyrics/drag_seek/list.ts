@@ -11,6 +11,9 @@ export const pitch = () => 58 * seekUnit()
 /** Milliseconds that a frame may spend on new images: the other lines follow in the next ones. */
 const PATIENCE_MS = 6
 
+/** What one hears: with its translation a line would be too small to read. */
+const wordsAt = (i: number) => lyrics.sung[i]?.text.trim().split('\n')[0] || '· · ·'
+
 /** All lines over the dimmed picture, the chosen one in the band. */
 export function drawList(
   ctx: CanvasRenderingContext2D,
@@ -34,7 +37,7 @@ export function drawList(
   const began = performance.now()
   const yOf = (i: number) => middle + (i - from) * rowH + scrollY
   const draw = (i: number) => {
-    const text = lyrics.sung[i]?.text.trim() || '· · ·'
+    const text = wordsAt(i)
     const chosen = i === at
     const known = cachedSprite(spriteKey(text, chosen)) ?? cachedSprite(spriteKey(text, !chosen))
     const isDue = performance.now() - began < PATIENCE_MS
@@ -56,7 +59,7 @@ function drawLine(ctx: CanvasRenderingContext2D, spr: LyricSprite, y: number, ch
   const far = Math.abs(y - MIDDLE * H) / rowH
   const high = 1080 * seekUnit()
   const size = high * (chosen ? 0.042 : Math.max(0.02, 0.028 - 0.0012 * far))
-  const room = (rowH * (chosen ? 1.15 : 0.95)) / (spr.lines * ROW_PITCH)
+  const room = (rowH * (chosen ? 1 : 0.95)) / (spr.lines * ROW_PITCH)
   const scale = Math.min(Math.min(size, room) / spr.glyph, (0.9 * W) / spr.w)
   // Hint and counter stand above and below.
   const inSight = clamp((y / H - 0.17) / 0.11, 0, 1) * clamp((0.81 - y / H) / 0.09, 0, 1)

@@ -1,5 +1,5 @@
 // The robot and the astronaut: one skeleton, two bodies, one dance. A unit is about half their height.
-import { back, ball, box, disc, limb, put, times, turn, turned } from './solid.mjs'
+import { back, ball, box, disc, limb, put, sheet, times, turn, turned } from './solid.mjs'
 
 const joints = []
 const joint = (name, parent, at) => {
@@ -65,10 +65,25 @@ const robot = (on) => {
   }
 }
 
+/** An oval on the front of a ball; both angles are counted from its middle. */
+const visor = (r, across, up, cell) =>
+  sheet(
+    (u, v) => {
+      const [a, b] = [1 - 2 * u, 2 * v - 1]
+      const [turned, raised] = [across * a * Math.sqrt(1 - (b * b) / 2), up * b * Math.sqrt(1 - (a * a) / 2)]
+      const level = r * Math.cos(raised)
+      return [level * Math.sin(turned), r * Math.sin(raised), level * Math.cos(turned)]
+    },
+    12,
+    8,
+    cell,
+  )
+
 const astronaut = (on) => {
   on('head', disc(0.19, 0.08, 2), [0, 0, 0])
   on('head', ball(0.285, 0), [0, 0.24, 0])
-  on('head', ball(0.22, 4), [0, 0.25, 0.125], turn(1, Math.PI), [1.05, 0.8, 0.95])
+  on('head', visor(0.291, 1.02, 0.72, 2), [0, 0.24, 0])
+  on('head', visor(0.297, 0.94, 0.64, 4), [0, 0.24, 0])
   for (const [, x] of SIDES) on('head', disc(0.09, 0.06, 3), [x * 0.28, 0.24, 0], lying)
   on('chest', box([0.5, 0.46, 0.36], 0.16, [0, 0, 0, 0, 5, 0]), [0, 0.18, 0])
   on('chest', box([0.44, 0.56, 0.2], 0.07, [2, 2, 2, 2, 2, 6]), [0, 0.2, -0.25])

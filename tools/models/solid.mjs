@@ -74,15 +74,22 @@ function weave(idx, first, columns, rows, forward) {
 }
 
 /** A skin over points: `at(u, v)` for u and v from 0 to 1, closed around u. */
-export function skin(at, columns, rows, cell) {
+export const skin = (at, columns, rows, cell) => sheet(at, columns, rows, cell, true)
+
+/** The same, open. */
+export function sheet(at, columns, rows, cell, closed = false) {
   const grid = Array.from({ length: rows + 1 }, (_, row) =>
-    Array.from({ length: columns + 1 }, (_, column) => at((column % columns) / columns, row / rows)),
+    Array.from({ length: columns + 1 }, (_, column) =>
+      at((closed ? column % columns : column) / columns, row / rows),
+    ),
   )
   const solid = { pos: [], nrm: [], uv: [], idx: [] }
   grid.forEach((points, row) => {
     points.forEach((point, column) => {
       solid.pos.push(...point)
-      const along = minus(points[(column + 1) % columns], points[(column + columns - 1) % columns])
+      const next = closed ? points[(column + 1) % columns] : (points[column + 1] ?? point)
+      const last = closed ? points[(column + columns - 1) % columns] : (points[column - 1] ?? point)
+      const along = minus(next, last)
       const up = minus((grid[row + 1] ?? points)[column], (grid[row - 1] ?? points)[column])
       solid.nrm.push(...unit(cross(up, along)))
       solid.uv.push(...inCell(cell, column / columns, 1 - row / rows))

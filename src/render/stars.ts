@@ -37,8 +37,6 @@ interface BgStar {
   phase: number
   size: number
   colour: string
-  /** Large stars have one, and are drawn as this picture. */
-  halo: HTMLCanvasElement | null
 }
 
 export let STARS: WarpStar[] = []
@@ -85,8 +83,7 @@ export function initStars() {
     const size = 0.25 + draw() * draw() * 1.9
     const [depth, tw, twSpeed, phase] = [0.6 + 0.6 * draw(), 0.35 + 0.5 * draw(), 0.4 + 1.8 * draw(), draw()]
     const colour = warm ? shade(10 + 20 * draw(), 70) : shade(205 + 35 * draw(), 35)
-    const halo = size > 1.1 ? withHalo(colour) : null
-    return { nx, ny, depth, tw, twSpeed, phase: 2 * Math.PI * phase, size, colour, halo }
+    return { nx, ny, depth, tw, twSpeed, phase: 2 * Math.PI * phase, size, colour }
   }).sort(byColour)
   inRows = Array.from({ length: ROWS }, (_, row) =>
     BG_STARS.filter(({ ny }) => Math.floor(ny * ROWS) === row),
@@ -113,7 +110,7 @@ export function drawWarpSky(dt: number) {
   else {
     let colour = ''
     for (const star of STARS) {
-      if (!fly(star, step)) continue
+      if (!fly(star, step) || isOutside(star)) continue
       if (star.colour !== colour) ctx.strokeStyle = colour = star.colour
       drawStreak(star)
     }
@@ -131,6 +128,12 @@ function fly(star: WarpStar, step: number) {
   star.z = star.pz = 1
   star.size = 0.4 + Math.random() * Math.random() * 2.6
   return false
+}
+
+/** Has left the screen: where it was a frame ago lies nearer to the middle. */
+const isOutside = ({ x, y, pz }: WarpStar) => {
+  const from = (0.9 * Math.max(W, H)) / pz
+  return Math.abs(x) * from > W / 2 + 4 || Math.abs(y) * from > H / 2 + 4
 }
 
 /** The way of a star since the last frame, as a line of that width. It begins where the round end of the last line
@@ -162,7 +165,7 @@ function drawStreak(star: WarpStar) {
 
 function drawBatched(step: number) {
   for (const star of STARS) {
-    const flies = fly(star, step) || step === 0
+    const flies = (fly(star, step) || step === 0) && !isOutside(star)
     star.stroke = flies ? (star.warm ? 1 : 0) + (star.z < 0.5 ? 2 : 0) : -1
   }
   STROKES.forEach(({ style, width }, stroke) => {
@@ -176,32 +179,6 @@ function drawBatched(step: number) {
 
 // The fixed stars
 
-const HALO = 3
-const halos = new Map<string, HTMLCanvasElement>()
-
-/** A star with the light around it, three times as wide. */
-function withHalo(colour: string) {
-  const known = halos.get(colour)
-  if (known) return known
-  const [core, middle] = [8, 8 * HALO]
-  const cv = document.createElement('canvas')
-  cv.width = cv.height = 2 * middle
-  const pen = cv.getContext('2d') as CanvasRenderingContext2D
-  const light = pen.createRadialGradient(middle, middle, core, middle, middle, middle)
-  light.addColorStop(0, colour)
-  light.addColorStop(1, 'transparent')
-  pen.globalAlpha = 0.14
-  pen.fillStyle = light
-  pen.fillRect(0, 0, cv.width, cv.height)
-  pen.globalAlpha = 1
-  pen.fillStyle = colour
-  pen.beginPath()
-  pen.arc(middle, middle, core, 0, 2 * Math.PI)
-  pen.fill()
-  halos.set(colour, cv)
-  return cv
-}
-
 /** The sky drifts as if the camera swayed a little. */
 const driftX = (now: number) => Math.sin(0.2 * now) * 0.012 * W
 const driftY = (now: number) => Math.cos(0.14 * now) * 0.015 * H
@@ -213,20 +190,33 @@ export function drawBgStars(now: number) {
   ctx.globalAlpha = 1
 }
 
+/** Larger stars have light around them. */
+const LIGHT = [
+  { wide: 2.4, alpha: 0.05 },
+  { wide: 1.7, alpha: 0.06 },
+]
+
 function drawStars(pen: CanvasRenderingContext2D, sky: BgStar[], now: number, panX: number, panY: number) {
   let last = ''
-  for (const { nx, ny, depth, tw, twSpeed, phase, size, colour, halo } of sky) {
+  // Round dots of lines without length: filled circles take three times as long, pictures six times.
+  pen.lineCap = 'round'
+  for (const { nx, ny, depth, tw, twSpeed, phase, size, colour } of sky) {
     const x = nx * W + panX * depth
     const y = ny * H + panY * depth
-    pen.globalAlpha = clamp(tw * (0.45 + 0.55 * Math.sin(now * twSpeed + phase)) * 0.8, 0, 1)
-    if (halo) {
-      pen.drawImage(halo, x - HALO * size, y - HALO * size, 2 * HALO * size, 2 * HALO * size)
-      continue
-    }
-    if (colour !== last) pen.fillStyle = last = colour
+    const bright = clamp(tw * (0.45 + 0.55 * Math.sin(now * twSpeed + phase)) * 0.8, 0, 1)
+    if (colour !== last) pen.strokeStyle = last = colour
     pen.beginPath()
-    pen.arc(x, y, size, 0, 2 * Math.PI)
-    pen.fill()
+    pen.moveTo(x, y)
+    pen.lineTo(x + 0.01, y)
+    if (size > 1.1)
+      for (const { wide, alpha } of LIGHT) {
+        pen.globalAlpha = alpha * bright
+        pen.lineWidth = 2 * wide * size
+        pen.stroke()
+      }
+    pen.globalAlpha = bright
+    pen.lineWidth = 2 * size
+    pen.stroke()
   }
 }
 

@@ -35,15 +35,14 @@ const TRAIL = 0.84
 /** What a frame adds to it. */
 const ADDED = 0.32
 /** The width of two blurs, one after the other, in pixels of the glow: a single wide one would leave steps. */
-const BLURS = [1, 2.2]
+const BLURS = [1, 2.2] as const
 const SIDES = [-1, 1]
 
 let gpu: Gpu | null = null
 let dead = false
 let watched = false
-const core = ribbons()
-const halo = ribbons()
-const glow = ribbons()
+const lines = ribbons()
+const glow = ribbons(2)
 const ys = new Float32Array(POINTS)
 const from = new Float32Array(POINTS)
 const place = { left: 0, right: 0, zoom: 1 }
@@ -141,7 +140,7 @@ function rebuild() {
 }
 
 function buildLines() {
-  core.end = halo.end = glow.end = 0
+  lines.end = glow.end = 0
   place.left = W * _specCfg.marginX
   place.right = W - place.left
   place.zoom = _camZ
@@ -158,14 +157,13 @@ function buildLines() {
       ys[i] = middle - (rise[i] as number)
       from[i] = middle + (rise[i] as number)
     }
-    _fxRibbon(glow, ys, from, place, 7 * width, 2, hue, span, 0.5)
+    _fxRibbon(glow, ys, from, place, 0, 0, hue, span, 0.2)
     for (const side of SIDES) {
       for (let i = 0; i < POINTS; i++) {
         ys[i] = middle + side * (rise[i] as number)
         from[i] = middle + side * (before[i] as number)
       }
-      _fxRibbon(core, ys, ys, place, width, 0.5, hue, span, 1)
-      _fxRibbon(halo, ys, ys, place, width, 5 * width, hue, span, 1)
+      _fxRibbon(lines, ys, ys, place, width, 5 * width, hue, span, 1)
       _fxRibbon(glow, ys, from, place, GLOW_WIDTH * width, 2, hue, span, 0.6)
     }
   }
@@ -180,25 +178,25 @@ function paint(to: Gpu) {
   to.blend(gl.ONE, gl.ONE_MINUS_SRC_ALPHA)
   to.draw(glow, 4)
   to.blend(null)
-  for (const step of BLURS) {
-    to.onto(spare, width, height)
-    to.blur(fresh, step / width, 0)
-    to.onto(fresh, width, height)
-    to.blur(spare, 0, step / height)
-  }
+  const [narrow, wide] = BLURS
+  to.onto(spare, width, height)
+  to.blur(fresh, narrow / width, 0)
+  to.onto(fresh, width, height)
+  to.blur(spare, 0, narrow / height)
+  to.onto(spare, width, height)
+  to.blur(fresh, wide / width, 0)
 
   to.onto(now, width, height)
   to.copy(before, TRAIL)
   to.blend(gl.ONE)
-  to.copy(fresh, ADDED)
+  to.blur(spare, 0, wide / height, ADDED)
 
   to.onto(null, canvas.width, canvas.height)
-  to.clear()
+  to.blend(null)
   to.show(now, mirrorGlow())
   // Where lines cross they cover one another: added up, the middle would be white.
   to.blend(gl.ONE, gl.ONE_MINUS_SRC_ALPHA)
-  to.draw(halo, 1, 0, 0.45 * mirrorGlow())
-  to.draw(core, 1, 0.6)
+  to.draw(lines, 1, 0.6, 0.45 * mirrorGlow())
   to.blend(null)
   to.targets = [now, before, fresh, spare]
 }

@@ -4,16 +4,21 @@ import { CORNER, type Ribbons } from './ribbons'
 // What the layer needs of WebGL: three programs, and surfaces to draw on that can be read again.
 
 const FLAT = `
-attribute vec2 place; attribute vec4 color; attribute vec3 edge; varying vec4 c; varying vec3 e;
-void main() { c = color; e = edge; gl_Position = vec4(place, 0., 1.); }`
-/** A line with a white heart; or, with `halo` above 0, only the light around it, as far as its ribbon reaches. */
-const COLORED = `
-precision mediump float; varying vec4 c; varying vec3 e; uniform float soft; uniform float heart; uniform float halo;
+attribute vec2 place; attribute vec2 light; attribute vec3 edge; varying vec4 c; varying vec3 e;
 void main() {
+  vec3 wheel = clamp(abs(mod(light.x + vec3(0., 4., 2.), 6.) - 3.) - 1., 0., 1.);
+  c = vec4(.3 + .7 * wheel, light.y); e = edge; gl_Position = vec4(place, 0., 1.);
+}`
+/** A line with a white heart in the light around it, which reaches as far as its ribbon. A ribbon without a line is soft
+ *  light, brighter towards its edges. */
+const COLORED = `
+precision mediump float; varying vec4 c; varying vec3 e; uniform vec4 how;
+void main() {
+  float soft = how.x; float heart = how.y; float halo = how.z;
   float off = abs(e.x) * e.y;
   float fades = 1. - abs(e.x);
-  float line = halo > 0. ? 0. : clamp((e.z - off) / soft + .5, 0., 1.) * c.a;
-  vec3 color = mix(c.rgb, vec3(1.), heart * clamp(1. - off / e.z, 0., 1.));
+  float line = (e.z > 0. ? clamp((e.z - off) / soft + .5, 0., 1.) : .15 + .85 * e.x * e.x) * c.a;
+  vec3 color = mix(c.rgb, vec3(1.), heart * clamp(1. - off / max(e.z, .1), 0., 1.));
   gl_FragColor = vec4(color * line + c.rgb * halo * fades * fades * c.a, line);
 }`
 const FULL = `
@@ -21,25 +26,27 @@ attribute vec2 place; varying vec2 uv;
 void main() { uv = place * .5 + .5; gl_Position = vec4(place, 0., 1.); }`
 /** Channels have 8 bits: without the noise, soft light would stand in steps, and the last of it never fade. */
 const COPY = `
-precision mediump float; varying vec2 uv; uniform sampler2D from; uniform float factor; uniform float noise;
+precision mediump float; varying vec2 uv; uniform sampler2D from; uniform vec4 how;
 void main() {
-  float grain = fract(dot(mod(gl_FragCoord.xy, 16.), vec2(.7549, .5698)) + noise) - .5;
-  gl_FragColor = texture2D(from, uv) * factor + grain / 255.;
+  float grain = fract(dot(mod(gl_FragCoord.xy, 16.), vec2(.7549, .5698)) + how.y) - .5;
+  gl_FragColor = texture2D(from, uv) * how.x + grain / 255.;
 }`
 /** Bright light keeps its colour: it nears full strength and never passes it. */
 const SHOW = `
-precision mediump float; varying vec2 uv; uniform sampler2D from; uniform float factor; uniform float noise;
+precision mediump float; varying vec2 uv; uniform sampler2D from; uniform vec4 how;
 void main() {
-  float grain = fract(dot(mod(gl_FragCoord.xy, 16.), vec2(.7549, .5698)) + noise) - .5;
+  float grain = fract(dot(mod(gl_FragCoord.xy, 16.), vec2(.7549, .5698)) + how.y) - .5;
   vec3 light = texture2D(from, uv).rgb;
   float most = max(max(light.r, light.g), max(light.b, .001));
-  gl_FragColor = vec4(light * (1. - exp(-factor * most)) / most + grain / 255., 1.);
+  gl_FragColor = vec4(light * (1. - exp(-how.x * most)) / most + grain / 255., 1.);
 }`
 /** A Gaussian over nine pixels: between two of them, one reading gives both. */
 const BLUR = `
-precision mediump float; varying vec2 uv; uniform sampler2D from; uniform vec2 way;
-vec4 at(float far) { return texture2D(from, uv + way * far) + texture2D(from, uv - way * far); }
-void main() { gl_FragColor = .227027027 * texture2D(from, uv) + .3162162162 * at(1.3846153846) + .0702702703 * at(3.2307692308); }`
+precision mediump float; varying vec2 uv; uniform sampler2D from; uniform vec4 how;
+vec4 at(float far) { return texture2D(from, uv + how.xy * far) + texture2D(from, uv - how.xy * far); }
+void main() {
+  gl_FragColor = how.z * (.227027027 * texture2D(from, uv) + .3162162162 * at(1.3846153846) + .0702702703 * at(3.2307692308));
+}`
 
 export interface Target {
   texture: WebGLTexture
@@ -66,30 +73,29 @@ export function makeGpu(canvas: HTMLCanvasElement) {
   const copy = program(gl, FULL, COPY)
   const show = program(gl, FULL, SHOW)
   const blur = program(gl, FULL, BLUR)
-  const way = gl.getUniformLocation(blur, 'way')
-  const soft = gl.getUniformLocation(wave, 'soft')
-  const heart = gl.getUniformLocation(wave, 'heart')
-  const halo = gl.getUniformLocation(wave, 'halo')
   const full = gl.createBuffer()
   gl.bindBuffer(gl.ARRAY_BUFFER, full)
   gl.bufferData(gl.ARRAY_BUFFER, new Float32Array([-1, -1, 1, -1, -1, 1, 1, 1]), gl.STATIC_DRAW)
   const lines = gl.createBuffer()
   gl.enableVertexAttribArray(0)
+  /** The corners of the whole surface are what is drawn. */
+  let whole = false
 
-  const fill = ({ texture }: Target) => {
-    gl.disableVertexAttribArray(1)
-    gl.disableVertexAttribArray(2)
-    gl.bindBuffer(gl.ARRAY_BUFFER, full)
-    gl.vertexAttribPointer(0, 2, gl.FLOAT, false, 0, 0)
+  const use = ({ made, how }: Program, x: number, y: number, z = 0) => {
+    gl.useProgram(made)
+    gl.uniform4f(how, x, y, z, 0)
+  }
+  const fill = (by: Program, { texture }: Target, x: number, y: number, z = 0) => {
+    use(by, x, y, z)
+    if (!whole) {
+      gl.disableVertexAttribArray(1)
+      gl.disableVertexAttribArray(2)
+      gl.bindBuffer(gl.ARRAY_BUFFER, full)
+      gl.vertexAttribPointer(0, 2, gl.FLOAT, false, 0, 0)
+      whole = true
+    }
     gl.bindTexture(gl.TEXTURE_2D, texture)
     gl.drawArrays(gl.TRIANGLE_STRIP, 0, 4)
-  }
-
-  const put = (how: WebGLProgram, from: Target, by: number) => {
-    gl.useProgram(how)
-    gl.uniform1f(gl.getUniformLocation(how, 'factor'), by)
-    gl.uniform1f(gl.getUniformLocation(how, 'noise'), Math.random())
-    fill(from)
   }
 
   return {
@@ -110,29 +116,23 @@ export function makeGpu(canvas: HTMLCanvasElement) {
       gl.clearColor(0, 0, 0, 1)
       gl.clear(gl.COLOR_BUFFER_BIT)
     },
-    copy: (from: Target, by: number) => put(copy, from, by),
-    show: (from: Target, by: number) => put(show, from, by),
-    blur(from: Target, x: number, y: number) {
-      gl.useProgram(blur)
-      gl.uniform2f(way, x, y)
-      fill(from)
-    },
-    /** `edge` is the width over which a line ends, in pixels; `white` how much of its colour its middle loses. With
-     *  `light`, what is drawn is not the lines but the light around them. */
-    draw({ corners, end }: Ribbons, edge: number, white = 0, light = 0) {
+    copy: (from: Target, factor: number) => fill(copy, from, factor, Math.random()),
+    show: (from: Target, factor: number) => fill(show, from, factor, Math.random()),
+    blur: (from: Target, x: number, y: number, factor = 1) => fill(blur, from, x, y, factor),
+    /** `soft` is the width over which a line ends, in pixels; `heart` how much of its colour its middle loses; `halo` how
+     *  bright the light around it is. */
+    draw({ corners, end }: Ribbons, soft: number, heart = 0, halo = 0) {
       if (!end) return
-      gl.useProgram(wave)
-      gl.uniform1f(soft, edge)
-      gl.uniform1f(heart, white)
-      gl.uniform1f(halo, light)
+      use(wave, soft, heart, halo)
       gl.bindBuffer(gl.ARRAY_BUFFER, lines)
       gl.bufferData(gl.ARRAY_BUFFER, corners.subarray(0, end), gl.DYNAMIC_DRAW)
       gl.enableVertexAttribArray(1)
       gl.enableVertexAttribArray(2)
       gl.vertexAttribPointer(0, 2, gl.FLOAT, false, CORNER * 4, 0)
-      gl.vertexAttribPointer(1, 4, gl.FLOAT, false, CORNER * 4, 8)
-      gl.vertexAttribPointer(2, 3, gl.FLOAT, false, CORNER * 4, 24)
+      gl.vertexAttribPointer(1, 2, gl.FLOAT, false, CORNER * 4, 8)
+      gl.vertexAttribPointer(2, 3, gl.FLOAT, false, CORNER * 4, 16)
       gl.drawArrays(gl.TRIANGLE_STRIP, 0, end / CORNER)
+      whole = false
     },
     /** How what is drawn joins what is there. */
     blend(source: number | null, rest: number = gl.ONE) {
@@ -143,7 +143,12 @@ export function makeGpu(canvas: HTMLCanvasElement) {
   }
 }
 
-function program(gl: WebGLRenderingContext, vertex: string, fragment: string) {
+interface Program {
+  made: WebGLProgram
+  /** Four numbers that tell it how to draw. */
+  how: WebGLUniformLocation | null
+}
+function program(gl: WebGLRenderingContext, vertex: string, fragment: string): Program {
   const made = gl.createProgram()
   for (const [kind, text] of [
     [gl.VERTEX_SHADER, vertex],
@@ -158,11 +163,11 @@ function program(gl: WebGLRenderingContext, vertex: string, fragment: string) {
     gl.attachShader(made, shader)
   }
   gl.bindAttribLocation(made, 0, 'place')
-  gl.bindAttribLocation(made, 1, 'color')
+  gl.bindAttribLocation(made, 1, 'light')
   gl.bindAttribLocation(made, 2, 'edge')
   gl.linkProgram(made)
   if (!gl.getProgramParameter(made, gl.LINK_STATUS)) throw new Error(gl.getProgramInfoLog(made) || 'link')
-  return made
+  return { made, how: gl.getUniformLocation(made, 'how') }
 }
 
 function target(gl: WebGLRenderingContext, width: number, height: number): Target {

@@ -27,8 +27,10 @@ export interface Band {
   shown: number
   right: number
 }
-/** Points of a line from end to end. */
-export const POINTS = _LITE_GFX ? 64 : 128
+/** Points of a line from end to end. The glow takes every other one. */
+export const POINTS = _LITE_GFX ? 65 : 129
+/** The lowest bands hear the same sound: a wave of all of them would begin with a long straight line. */
+const ALIKE = 2
 const band = (hue: number, span: number): Band => {
   const [kept, before] = [new Float32Array(POINTS), new Float32Array(POINTS)]
   const colors = null
@@ -43,6 +45,7 @@ export function mirrorBands() {
   const [low, mid, high] = BANDS
   const tall = H * features.gate
   low.to = mid.from = Math.floor(n * lowCut())
+  low.from = Math.min(ALIKE, Math.max(0, low.to - 2))
   mid.to = high.from = Math.floor(n * cutMid)
   high.to = n
   low.amp = tall * ampLow
@@ -173,8 +176,8 @@ function addGlow(band: Band, wave: Wave) {
     const edge = (i: number, far: typeof Math.min) =>
       cy + side * (far(rise[i] as number, before[i] as number) + (far === Math.max ? around : -around))
     ctx.moveTo(left, edge(0, Math.max))
-    for (let i = 1; i < POINTS; i++) ctx.lineTo(left + i * step, edge(i, Math.max))
-    for (let i = POINTS - 1; i >= 0; i--) ctx.lineTo(left + i * step, edge(i, Math.min))
+    for (let i = 2; i < POINTS; i += 2) ctx.lineTo(left + i * step, edge(i, Math.max))
+    for (let i = POINTS - 1; i >= 0; i -= 2) ctx.lineTo(left + i * step, edge(i, Math.min))
   }
   ctx.fillStyle = rainbow(band, wave)
   // Its light is spread over the way.
@@ -183,8 +186,8 @@ function addGlow(band: Band, wave: Wave) {
 
   // A faint light fills the wave.
   ctx.beginPath()
-  for (let i = 0; i < POINTS; i++) ctx.lineTo(left + i * step, cy - (rise[i] as number))
-  for (let i = POINTS - 1; i >= 0; i--) ctx.lineTo(left + i * step, cy + (rise[i] as number))
+  for (let i = 0; i < POINTS; i += 2) ctx.lineTo(left + i * step, cy - (rise[i] as number))
+  for (let i = POINTS - 1; i >= 0; i -= 2) ctx.lineTo(left + i * step, cy + (rise[i] as number))
   ctx.globalAlpha = Math.min(1, BODY * mirrorGlow())
   ctx.fill()
 }

@@ -64,7 +64,7 @@ async function loaded({ bytes, loads }) {
     const start = performance.now()
     const renderer = measured.createRenderer(canvas)
     renderer.setModel(await measured.parseGLB(file), 'robot')
-    renderer.tryOut()
+    await renderer.tryOut()
     times.push(performance.now() - start)
     renderer.gl.getExtension('WEBGL_lose_context').loseContext()
     canvas.remove()

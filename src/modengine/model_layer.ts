@@ -69,10 +69,10 @@ const bytesOf = (url: string, stop: AbortSignal) =>
   })
 
 /** While the page starts, anything may take long: only what fails three times has failed. */
-async function patiently(run: () => void) {
+async function patiently(run: () => unknown) {
   for (let tries = 2; ; tries--) {
     try {
-      return run()
+      return await run()
     } catch (error) {
       if (!tries) throw error
       await new Promise((resolve) => setTimeout(resolve, 2000))

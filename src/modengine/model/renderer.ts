@@ -15,8 +15,8 @@ const BALL = 0.85
 const FOLLOW = 11
 /** A frame that takes longer is none that a player can live with. */
 const LONGEST_MS = 1000
-/** Corners that are drawn between two looks at the clock. */
-const PIECE = 9999
+/** What is tried out first: few corners of the model, in a small picture. */
+const FIRST = { corners: 9999, side: 64 }
 /** Numbers for each corner. */
 const SIZES: Record<Attribute, number> = { aPos: 3, aNrm: 3, aUV: 2, aJoints: 4, aWeights: 4 }
 const NO_MUSIC: Heard = { bass: 0, mid: 0, treble: 0, level: 0 }
@@ -25,7 +25,7 @@ export interface Model3dRenderer {
   gl: WebGLRenderingContext
   setModel(model: GlbModel, presetName: string): void
   /** Fails when the device cannot draw the model in time. */
-  tryOut(): void
+  tryOut(): Promise<void>
   frame(nowMs: number, spec?: Partial<Heard>): void
   render(): void
   /** The latest picture that can be had at once. */
@@ -128,30 +128,38 @@ export function createRenderer(canvas: HTMLCanvasElement, { dprCap = 2 } = {}): 
     render()
   }
 
-  // A small file may cover the picture a million times, and the whole device would hang on a single frame. So the first
-  // ones are small and drawn in pieces; each is four times as much work as the one before.
-  let deadline = 0
-  let pending = 0
-  const pixel = new Uint8Array(4)
-  function tryOut() {
+  /** Corners that may be drawn now. */
+  let room = Number.POSITIVE_INFINITY
+
+  /** A small file may cover the picture a million times, and the whole device would hang on a single frame. So the work
+   *  grows fourfold until it is a frame's, as long as each step ends soon. */
+  async function tryOut() {
     render(1) // readies the shaders, which takes longer than any frame
-    gl.readPixels(0, 0, 1, 1, gl.RGBA, gl.UNSIGNED_BYTE, pixel)
-    try {
-      for (let side = 64; side < 2 * canvas.width; side *= 2) {
-        const start = performance.now()
-        deadline = start + LONGEST_MS
-        render(side)
-        inTime()
-        if ((performance.now() - start) * (canvas.width / side) ** 2 < LONGEST_MS) return
-      }
-    } finally {
-      deadline = 0
+    await drawn()
+    for (let { corners, side } = FIRST; ; ) {
+      const start = performance.now()
+      room = corners
+      render(side)
+      const whole = room > 0
+      room = Number.POSITIVE_INFINITY
+      await drawn()
+      const took = performance.now() - start
+      const frame = took * Math.max(1, canvas.width / side) ** 2
+      if (whole && frame < LONGEST_MS) return
+      if (took > LONGEST_MS / 2) throw new Error('模型太大')
+      if (whole) side *= 2
+      else corners *= 4
     }
   }
-  function inTime() {
-    pending = 0
-    gl.readPixels(0, 0, 1, 1, gl.RGBA, gl.UNSIGNED_BYTE, pixel) // waits until all is drawn
-    if (performance.now() > deadline) throw new Error('模型太大')
+
+  /** Waits until all is drawn. The page goes on meanwhile, where WebGL can tell. */
+  async function drawn() {
+    if (!gl2) return gl.readPixels(0, 0, 1, 1, gl.RGBA, gl.UNSIGNED_BYTE, new Uint8Array(4))
+    const done = gl2.fenceSync(gl2.SYNC_GPU_COMMANDS_COMPLETE, 0)
+    gl2.flush()
+    while (done && !gl2.isContextLost() && gl2.getSyncParameter(done, gl2.SYNC_STATUS) !== gl2.SIGNALED)
+      await new Promise((resolve) => setTimeout(resolve, 4))
+    gl2.deleteSync(done)
   }
 
   function render(side = 0) {
@@ -267,14 +275,9 @@ export function createRenderer(canvas: HTMLCanvasElement, { dprCap = 2 } = {}): 
       gl.vertexAttribPointer(at, SIZES[name], gl.FLOAT, false, 0, 0)
     }
     gl.bindBuffer(gl.ELEMENT_ARRAY_BUFFER, buffers.idx)
-    const { length, BYTES_PER_ELEMENT: bytes } = prim.idx
-    const piece = deadline ? PIECE : length
-    for (let from = 0; from < length; from += piece) {
-      const count = Math.min(piece, length - from)
-      gl.drawElements(gl.TRIANGLES, count, buffers.type, from * bytes)
-      pending += count
-      if (deadline && pending >= PIECE) inTime()
-    }
+    const count = Math.min(prim.idx.length, room)
+    room -= count
+    gl.drawElements(gl.TRIANGLES, count, buffers.type, 0)
   }
 
   const known = new WeakMap<GlbPrimitive, Buffers>()

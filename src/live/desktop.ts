@@ -7,7 +7,7 @@ import { setStatus } from '../core/status/status'
 import { onAir, onAirChanged, paintCard, pressOnce } from './card'
 import { buildComposite, type Composite, endCapture, pickViz, startCapture } from './composite'
 import { canRecord, type Feed, recordedType, startFeed } from './feed'
-import { findHost, service, tvLive } from './host'
+import { findHost, otherBroadcast, service, tvLive } from './host'
 import { startLinkCheck } from './link_check'
 import { startTap, type Tap } from './sound'
 
@@ -46,11 +46,11 @@ async function openFeed() {
   startCapture()
   const composite = buildComposite({ followsMilk: true, longest: 1920, gap: 30, reshaped })
   try {
-    if (!canRecord()) throw new Error('当前内核不支持画布录制')
+    if (!canRecord()) throw new Error('当前内核不支持画布录制，请更新浏览器')
     const types = [...TYPES, 'video/webm']
-    if (!recordedType(types)) throw new Error('没有可用的录制格式')
+    if (!recordedType(types)) throw new Error('没有可用的录制格式，请更新浏览器')
     if (!(await service().postMode({ mode: 'phone', hd: true })))
-      throw new Error('本机直播服务没切到画布模式')
+      throw new Error('本机直播服务没切到画布模式，请再试一次')
     const feed = startFeed({
       canvas: composite.canvas,
       sound: () => tap?.tracks() ?? [],
@@ -115,8 +115,13 @@ function end() {
 async function begin() {
   setLive('开播中…', false)
   const shell = tvLive()
+  const other = await otherBroadcast()
+  if (other) {
+    setLive('未开播', false)
+    return setStatus(`⚠ 直播模式：${other}`)
+  }
   try {
-    if (!shell) throw new Error('电脑版壳未提供直播接口')
+    if (!shell) throw new Error('电脑版壳未提供直播接口，请更新电脑版')
     let warning = ''
     try {
       tap = await startTap(() => live?.feed.restart())
@@ -124,7 +129,7 @@ async function begin() {
       warning = (error as Error).message
     }
     const started = await shell.start()
-    if (!started?.ok) throw new Error(started?.err || '电脑直播服务启动失败')
+    if (!started?.ok) throw new Error(started?.err || '电脑直播服务启动失败，请重启电脑版')
     await openFeed()
     startedAt = Date.now()
     setLive('直播中', true)
@@ -138,11 +143,9 @@ async function begin() {
   } catch (error) {
     end()
     setStatus(`⚠ 直播模式：${(error as Error).message}`)
-    // Another window's broadcast is not this one's to end.
-    if (startedByUs(error as Error)) await shell?.stop().catch(() => {})
+    await shell?.stop().catch(() => {})
   }
 }
-const startedByUs = ({ message }: Error) => !message.includes('另一个窗口')
 
 async function finish() {
   setLive('停止中…', true)

@@ -1,3 +1,4 @@
+import type { RenderServiceStatus } from '../../protocol/live'
 import { inDesktopShell, isComputer } from '../core/platform/platform'
 import { LIVE_PORT } from '../settings'
 import { askRelay, serviceAt } from './service'
@@ -38,17 +39,24 @@ export const service = () =>
 /** A broadcast that is younger than this still runs, s. */
 const YOUNG = 5
 
+/** Whose broadcast the service has now, and what to do about it; "" for none. */
+export async function otherBroadcast() {
+  const { mode, hls } = await service()
+    .status()
+    .catch((): Partial<RenderServiceStatus> => ({}))
+  if (!((hls?.newestAge ?? YOUNG) < YOUNG)) return ''
+  if (mode === 'handset') return '手机正在直播，请先在手机上结束'
+  return mode === 'phone' ? '这台电脑的另一个窗口正在直播，请先在那里结束' : ''
+}
+
 const standIn: TvLive = {
-  async start() {
-    const state = await service()
+  start: () =>
+    service()
       .status()
-      .catch(() => null)
-    if (!state) return { ok: false, err: `直播服务没有回应，请重启服务器（端口 ${port}）` }
-    const { mode, hls } = state
-    if (mode === 'phone' && (hls?.newestAge ?? YOUNG) < YOUNG)
-      return { ok: false, err: '这台电脑的另一个窗口正在直播，请先在那里结束' }
-    return { ok: true }
-  },
+      .then(
+        () => ({ ok: true }),
+        () => ({ ok: false, err: `直播服务没有回应，请重启服务器（端口 ${port}）` }),
+      ),
   stop: () => service().postMode({ mode: 'canvas' }),
   status: () => service().status(),
 }

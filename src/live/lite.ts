@@ -6,6 +6,7 @@ import { calm, everyFrame, restChanged } from '../core/rest'
 import { setStatus } from '../core/status/status'
 import { storedFlag, storeFlag } from '../core/store'
 import { switchRow } from '../shell/settings/row'
+import { onAir } from './card'
 import { checkLive } from './relay'
 import { enterLive } from './room'
 
@@ -52,7 +53,7 @@ function apply() {
 }
 
 async function autoEnter() {
-  if (!isOn() || entered.get()) return
+  if (!isOn() || onAir || entered.get()) return
   if (!(await checkLive())) return sayOn()
   entered.set(true)
   void enterLive()
@@ -92,7 +93,7 @@ function watchFrames() {
     if (now - since < WINDOW_MS) return
     const slow = isSlow(frames, now - since)
     anew()
-    if (!slow || isOn()) return
+    if (!slow || isOn() || onAir) return
     end()
     part('#liteLiveRow').classList.add('suggest')
     setStatus('🪶 当前设备较卡：可在设置「直播与设备」里打开「低性能模式」，看直播间更流畅')

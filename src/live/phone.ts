@@ -91,9 +91,10 @@ async function begin() {
     const { ver } = await service.status().catch(() => ({ ver: 0 }))
     if (!(Number(ver) >= VERSION_NEEDED)) throw new Error('电脑端直播服务版本过旧，请重启电脑版QiravoDJ')
     store(ADDRESS, typed)
-    if (!(await service.postMode({ mode: 'phone' }))) throw new Error('电脑端切换手机直播失败')
+    if (!(await service.postMode({ mode: 'phone' }))) throw new Error('电脑端切换手机直播失败，请再试一次')
     tap = await startTap(() => live?.feed.restart())
-    if (!canRecord() || !recordedType(TYPES)) throw new Error('当前 WebView 不支持 MediaRecorder 录制')
+    if (!canRecord() || !recordedType(TYPES))
+      throw new Error('当前 WebView 不支持 MediaRecorder 录制，请更新浏览器')
     record(service, tap)
     setLive('直播中', true)
     setStatus(

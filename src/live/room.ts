@@ -2,6 +2,7 @@ import { playerAudio } from '../audio/element'
 import { every, seen } from '../core/every'
 import { part } from '../core/markup'
 import { makePopUp, type PopUp } from '../shell/pop_up'
+import { onAir, onAirChanged } from './card'
 import { drawLiveQr } from './qr'
 import { checkLive, isLive, lanUrl, liveChanged, pickTarget, readRelay, setIsLive } from './relay'
 
@@ -14,7 +15,8 @@ declare global {
   }
 }
 
-const POLL_MS = 15_000
+/** A broadcast needs a moment to begin: 15 s after the press everybody knows of it. */
+const POLL_MS = 12_000
 const PROBE_MS = 2000
 /** Requests in a row that may fail before the card says so. */
 const FAILS = 3
@@ -86,11 +88,15 @@ export function startLiveRoom() {
     e.stopPropagation()
     void enterLive()
   }
-  liveChanged.on(() => {
-    document.documentElement.classList.toggle('live-on', isLive)
-    button.classList.toggle('live', isLive)
-    button.title = isLive ? '直播中：点击进入直播间' : '直播间：电脑端开启直播模式后可观看'
-  })
+  const paint = () => {
+    // Whoever broadcasts would end it by going there.
+    const leads = isLive && !onAir
+    document.documentElement.classList.toggle('live-on', leads)
+    button.classList.toggle('live', leads)
+    button.title = leads ? '直播中：点击进入直播间' : '直播间：电脑端开启直播模式后可观看'
+  }
+  liveChanged.on(paint)
+  onAirChanged.on(paint)
   void checkLive()
   every(POLL_MS, checkLive, seen)
 }

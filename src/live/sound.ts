@@ -21,8 +21,8 @@ export async function startTap(renewed: () => void): Promise<Tap> {
     isLinked = await linkSong()
     ensureAudioCtx()
   } catch {}
-  if (!heardNode()) throw new Error('音频图未就绪')
-  if (!isLinked) throw new Error('实时音频链建立失败')
+  if (!heardNode()) throw new Error('音频图未就绪，请先播放一首歌')
+  if (!isLinked) throw new Error('实时音频链建立失败，请刷新页面再试')
 
   let from: AudioNode | null = null
   let out: MediaStreamAudioDestinationNode | null = null

@@ -106,9 +106,18 @@ const START_MS = 1500
 export function startGlWave() {
   pageShown.on(lookAnew)
   const make = () => {
-    if (_fxUsable() && !_autoSpecClosed) _fxInit()
+    if (gpu || !_fxUsable() || _autoSpecClosed) return
+    const ready = _fxInit()
+    if (ready) drawUnseen(ready)
   }
   setTimeout(() => ('requestIdleCallback' in window ? requestIdleCallback(make) : make()), START_MS)
+}
+
+/** Drivers finish a program only when it draws for the first time. */
+function drawUnseen(to: Gpu) {
+  _fxResize(to)
+  for (const one of [lines, glow]) _fxRibbon(one, ys, ys, place, 1, 1, 0, 0, 0)
+  paint(to)
 }
 
 /** The graphics processor, made ready once; null where there is none. */

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { assert, beforeEach, expect, test, vi } from 'vitest'
 import { startRows } from '../shell/settings/rows'
 import { elementReplaced } from '../songs/events'
 import { setItems } from '../songs/list'
@@ -88,6 +88,15 @@ test('a song is measured once, and keeps its gain in a new chain', async () => {
   ensureAudioCtx().close()
   await play()
   expect(window.__zvNorm.gain()).toBe(0.5)
+  // In the middle of a song a gain that jumps would click.
+  const node = _rt?.norm
+  assert(node)
+  const glides = vi.spyOn(node.gain, 'setTargetAtTime')
+  for (const gain of [1, 0.5]) {
+    document.getElementById('normBtn')?.click()
+    expect(glides).toHaveBeenLastCalledWith(gain, expect.anything(), expect.anything())
+    await expect.poll(window.__zvNorm.gain).toBeCloseTo(gain)
+  }
   window.__zvNorm.set(false)
   expect(window.__zvNorm.gain()).toBe(1)
 })

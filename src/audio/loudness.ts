@@ -108,6 +108,8 @@ const READ_MS = 1000
 const GLIDE_S = 1.2
 /** A peak that clips is heard at once. */
 const SINK_S = 0.05
+/** As good as at once, without a click. */
+const SOON_S = 0.01
 /** Samples of one look, the most that browsers keep. From look to look nothing is missed. */
 const HEARD = 32768
 const HEARD_MS = 800
@@ -184,11 +186,13 @@ function readGains() {
   gains = storedJson(CACHE, {}, isRecord)
 }
 
-export function setNorm(value: boolean) {
+/** `heard`: the switch was pressed, perhaps in the middle of a song, where a gain that jumps would click. */
+export function setNorm(value: boolean, heard = false) {
   normOn = !!value
   storeFlag('zv_norm', normOn)
   song = null
-  if (!normOn) setGain(1)
+  setNode = (heard && _rt?.norm) || null
+  if (!normOn) setGain(1, heard, SOON_S)
   normChanged()
 }
 
@@ -240,10 +244,10 @@ function measure() {
   if (song?.key !== key) {
     const known = gains[key]
     // One song may follow another without a pause: the last note of the old one is not to click.
-    const follows = !!song && setNode === _rt?.norm
+    const follows = setNode === _rt?.norm
     song = { key, since: now, read: 0, powers: [], peak: 0, done: !!known, gain: 1 }
     if (hooks.crossfadeActive?.()) follow(known ?? 1)
-    else setGain(known ?? 1, follows, 0.01)
+    else setGain(known ?? 1, follows, SOON_S)
   }
   // Two songs would be measured as one.
   if (hooks.crossfadeActive?.()) song.since = now

@@ -48,7 +48,7 @@ export function startRows() {
   switchRow('normRow', {
     on: () => normOn,
     flip(on) {
-      setNorm(on)
+      setNorm(on, true)
       setStatus(on ? '🔊 音量均衡：开（每首开头自动测量）' : '🔊 音量均衡：关')
     },
     changed: [normChanged],

@@ -10,7 +10,7 @@ import { setStatus } from '../../core/status/status'
 import { draggingLyrics } from '../../lyrics/drag_seek/drag_seek'
 import { _specCfg, setSpec } from '../../spectrum/config'
 import { _camZ } from '../beat_camera'
-import { ctx, t } from '../frame'
+import { ctx, dt, t } from '../frame'
 import { hueBase } from '../palette'
 import { bandLine, GLOW_WIDTH, lineBefore, mirrorBands, mirrorGlow, POINTS, rises } from '../shapes/mirror'
 import { _fxResize, type Gpu, makeGpu, type Target } from './gpu'
@@ -30,10 +30,10 @@ declare module '../../core/hooks' {
   }
 }
 
-/** What is left of the glow in the next frame. */
+/** What is left of the glow after a sixtieth of a second. */
 const TRAIL = 0.84
-/** What a frame adds to it. */
-const ADDED = 0.32
+/** How bright the glow of a wave that stands still is. */
+const STEADY = 2
 /** The width of two blurs, one after the other, in pixels of the glow: a single wide one would leave steps. */
 const BLURS = [1, 2.2] as const
 const SIDES = [-1, 1]
@@ -196,9 +196,11 @@ function paint(to: Gpu) {
   to.blur(fresh, wide / width, 0)
 
   to.onto(now, width, height)
-  to.copy(before, TRAIL)
+  // Where fewer frames are drawn, each takes and gives more.
+  const kept = TRAIL ** (60 * dt)
+  to.copy(before, kept)
   to.blend(gl.ONE)
-  to.blur(spare, 0, wide / height, ADDED)
+  to.blur(spare, 0, wide / height, STEADY * (1 - kept))
 
   to.onto(null, canvas.width, canvas.height)
   to.blend(null)

@@ -2,7 +2,7 @@ import { features } from '../../audio/features'
 import { _LITE_GFX } from '../../core/platform/platform'
 import { hsla } from '../../core/text'
 import { _specCfg } from '../../spectrum/config'
-import { _pfN, ctx, H, t } from '../frame'
+import { _pfN, ctx, H, t, W } from '../frame'
 import { _shapeScale, lowCut, type Wave } from './wave'
 
 // Three waves, for the low, middle and high bands, each mirrored at the centre line. The WebGL layer draws the same
@@ -51,9 +51,10 @@ export function mirrorBands() {
   low.amp = tall * ampLow
   mid.amp = tall * ampMid
   high.amp = tall * ampHigh
-  low.width = lineWidth * 1.7
-  mid.width = lineWidth * 1.3
-  high.width = lineWidth
+  // On a large screen they would be threads.
+  high.width = lineWidth * Math.max(1, Math.min(W, H) / 720)
+  low.width = high.width * 1.7
+  mid.width = high.width * 1.3
   return BANDS
 }
 

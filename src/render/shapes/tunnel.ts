@@ -2,19 +2,24 @@ import { features } from '../../audio/features'
 import { hsla } from '../../core/text'
 import { _specCfg } from '../../spectrum/config'
 import { ctx, H, W } from '../frame'
-import { bandAt, glowDisc, lessTurns, line, oncePerFrame, TURN, type Wave } from './wave'
+import { _shapeScale, bandAt, glowDisc, lessTurns, line, oncePerFrame, TURN, type Wave } from './wave'
 
 const RINGS = 22
 const STREAKS = 26
 const RAYS = 18
 const GOLDEN = 2.39996
+/** How much wider the rings' glow is than they are. */
+const SOFT = 14
 
 /** How far the rings and the streaks have flown, from 0 at the centre to 1 outside. They are summed up: the speed
  *  changes with every beat. */
 let rings = 0
 let streaks = 0
+/** How far the rings have flown since the last frame. */
+let flown = 0
 const fly = oncePerFrame((dt) => {
-  rings = (rings + dt * (0.2 + 1.4 * features.bass)) % 1
+  flown = dt * (0.2 + 1.4 * features.bass)
+  rings = (rings + flown) % 1
   streaks = (streaks + dt * (0.55 + 0.9 * features.bass)) % 1
 })
 
@@ -31,8 +36,11 @@ export function drawTunnel({ cx, cy, size, hue: base, span, bass, gate, sec }: W
     if (alpha < 0.015) continue
     const r = 12 + p ** 2.2 * far
     const tilt = lessTurns(0.5 * p + 0.1 * sec) * (i % 2 ? 1 : -1)
-    ctx.lineWidth = Math.max(0.9, (0.8 + 3.4 * p) * thick)
-    ctx.strokeStyle = hsla(base + p * span, 100, 52 + 30 * p, alpha)
+    const width = Math.max(0.9, (0.8 + 3.4 * p) * thick)
+    // The glow covers the way since the last frame: it would else keep a ring for each of them, like a record's grooves.
+    const way = _shapeScale < 1 ? SOFT + 2.2 * p ** 1.2 * far * flown : 0
+    ctx.lineWidth = width + way
+    ctx.strokeStyle = hsla(base + p * span, 100, 52 + 30 * p, (alpha * width) / (width + way))
     ctx.beginPath()
     ctx.ellipse(cx, cy, r, r * (0.78 + 0.1 * Math.sin(sec + i)), tilt, 0, TURN)
     ctx.stroke()

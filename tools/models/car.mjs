@@ -29,8 +29,8 @@ const body = [
   [-0.6, 0.94, 0.17, 0.6, 0.88],
   [0.2, 0.92, 0.17, 0.58, 0.84],
   [0.8, 0.94, 0.17, 0.58, 0.79],
-  [1.36, 0.96, 0.18, 0.57, 0.71],
-  [1.8, 0.92, 0.2, 0.5, 0.61],
+  [1.36, 0.96, 0.18, 0.57, 0.74],
+  [1.8, 0.92, 0.2, 0.5, 0.63],
   [2.08, 0.82, 0.22, 0.42, 0.51],
   [2.2, 0.7, 0.25, 0.37, 0.45],
 ]
@@ -58,8 +58,9 @@ function point(table, u, z, out = 0) {
     for (const axle of AXLES) {
       // The wheels stand in arches, and the wings rise above them.
       const from = Math.abs(z - axle)
-      if (from < ARCH) bottom = Math.max(bottom, HUB + Math.sqrt(ARCH ** 2 - from ** 2))
-      top += 0.07 * Math.exp(-((from / 0.42) ** 2)) * Math.abs(across) ** 1.5
+      if (from < ARCH && Math.abs(across) > 0.3)
+        bottom = Math.max(bottom, HUB + Math.sqrt(ARCH ** 2 - from ** 2))
+      top += 0.09 * Math.exp(-((from / 0.42) ** 2)) * Math.abs(across) ** 1.5
     }
   middle = Math.max(middle, bottom + 0.02)
   return [
@@ -145,7 +146,6 @@ const parts = [
   ),
   shell(cabin, steps(-1.8, 1.05, 18), 2),
   ...wheels,
-  put(box([1.4, 0.3, 3.5], 0.05, 1), [0, 0.37, -0.05]), // what one sees through the arches
   ...both([0.4827, 0.4982], [0.95, 2.17], 8, [1, 12]),
   ...both([0.3, 0.41], [2.05, 2.2], 5, [5, 3], -1.3),
   ...both([0.12, 0.17], [-0.88, 0.92], 1, [2, 8]),

@@ -11,10 +11,17 @@ const SEEN = 'zv_hint_seen'
 /** Tells a newcomer, once, where songs and settings are. It comes with the button that it points to. */
 async function startHint() {
   const hint = document.getElementById('hint')
-  if (!hint || stored(SEEN) === '1') return
+  if (!hint) return
   await _plLibReady
   await new Promise<void>(whenLoaded) // the first mask is gone
-  if (!hasRemote && !document.querySelector('#emptyImportTip.show')) return
+  const empty = () => !!document.querySelector('#emptyImportTip.show')
+  // Without a song nothing but stars is left then.
+  immersed.on(() => {
+    if (!empty()) return
+    hint.textContent = isComputer ? '动一下鼠标，按钮就会回来' : '点一下屏幕，按钮就会回来'
+    hint.className = 'back'
+  })
+  if (stored(SEEN) === '1' || !(hasRemote || empty())) return
   store(SEEN, '1')
   if (_CAR_MODE) hint.textContent = '点唱片按钮播放 · 点左上角齿轮打开设置'
   else if (hasRemote) hint.textContent = '遥控器方向键移动 · OK 键确认 · 设置是右上角齿轮'
@@ -24,12 +31,6 @@ async function startHint() {
   setTimeout(hide, hasRemote ? 7000 : 6500)
   document.getElementById('c')?.addEventListener('click', hide, { once: true })
   layerOpened.on(hide)
-  // Without a song nothing but stars is left then.
-  immersed.on(() => {
-    if (!document.querySelector('#emptyImportTip.show')) return
-    hint.textContent = isComputer ? '动一下鼠标，按钮就会回来' : '点一下屏幕，按钮就会回来'
-    hint.className = 'back'
-  })
 }
 
 export function startChrome() {

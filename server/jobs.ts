@@ -33,7 +33,9 @@ export function createReader() {
   let thread: Worker | undefined
 
   function start() {
-    const worker = new Worker(new URL('./reader.mjs', import.meta.url))
+    const worker = new Worker(new URL('./reader.mjs', import.meta.url), {
+      resourceLimits: { maxYoungGenerationSizeMb: 8 },
+    })
     worker.unref()
     worker.on('message', ({ id, value, error }) => {
       const asked = waiting.get(id)

@@ -168,7 +168,7 @@ export function libraryRoutes({ songs, spectra, store, owner, access, visitors, 
       // It may have gone since.
       await songs.check()
       return await finishing(async () => {
-        for (const song of songs.all().filter((song) => song.name === name && song.size === size))
+        for (const song of songs.all().filter((song) => song.size === size && song.name === name))
           if (await songs.isThere(song)) return { ok: true, dup: true }
         await songs.add(part, id, name)
         return { ok: true, dup: false }

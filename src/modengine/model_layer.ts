@@ -68,9 +68,9 @@ const bytesOf = (url: string, stop: AbortSignal) =>
     request.send()
   })
 
-/** While the page starts, anything may take long: only what fails three times has failed. */
+/** While the page starts, anything may take long: only what fails four times has failed. */
 async function patiently(run: () => unknown) {
-  for (let tries = 2; ; tries--) {
+  for (let tries = 3; ; tries--) {
     try {
       return await run()
     } catch (error) {

@@ -95,7 +95,7 @@ interface Stock {
 export async function _plRestoreLibrary(privateStore?: Promise<unknown>) {
   const before = new Set(_plItems)
   try {
-    await opened()
+    await opened(() => _plRestoreLibrary(privateStore))
     const newer = await restoreKept()
     if (newer.length) _runLog('storage', `restored ${newer}`)
     await restoreSongs(before, privateStore)
@@ -104,13 +104,18 @@ export async function _plRestoreLibrary(privateStore?: Promise<unknown>) {
   }
 }
 
-/** Some browsers never answer while another page holds an older database. */
-function opened() {
+/** Some browsers never answer while another page holds an older database, and slow devices take their time: the player
+ *  starts without it then, and `once` runs when it has opened after all. */
+function opened(once: () => void) {
+  const opening = _idb ? Promise.resolve(_idb) : openDatabase()
   let timer = 0
   const late = new Promise((_, reject) => {
-    timer = window.setTimeout(() => reject(new Error('the database does not open')), OPEN_MS)
+    timer = window.setTimeout(() => {
+      opening.then(once, () => {})
+      reject(new Error('the database does not open'))
+    }, OPEN_MS)
   })
-  return Promise.race([_idb ?? openDatabase(), late]).finally(() => clearTimeout(timer))
+  return Promise.race([opening, late]).finally(() => clearTimeout(timer))
 }
 
 async function restoreSongs(before: Set<PlaylistItem>, privateStore?: Promise<unknown>) {

@@ -4,7 +4,7 @@ import { copyOf, part } from '../../core/markup'
 import { clamp, lerp } from '../../core/text'
 import { _skinCfg } from '../../skins/skin_config'
 import { currentSongSec, pageSec } from '../clock'
-import { breakRows } from '../glyphs'
+import { breakRows, penFor } from '../glyphs'
 import { _lrcIdxAt, type LyricLine, lyrics } from '../lyric_state'
 import { _lyFxSpawn, _lyFxStep } from './fireworks'
 
@@ -191,7 +191,7 @@ function fit(box: Box, text: string) {
   const fitted = `${W} ${H} ${text}`
   if (fitted === box.fitted) return
   box.fitted = fitted
-  pen ??= document.createElement('canvas').getContext('2d') as CanvasRenderingContext2D
+  pen ??= penFor()
   pen.font = `800 100px ${getComputedStyle(box.el).fontFamily}`
   const largest = clamp(0.052 * H, 20, 52)
   const room = 0.84 * W // the line in front comes a little nearer

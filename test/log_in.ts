@@ -8,8 +8,8 @@ export async function logIn(
 ) {
   page.setDefaultTimeout(60_000)
   await page.goto(address)
-  await page.mouse.move(640, 360) // the controls may have hidden while the page came up
-  await page.click('#mbPl')
+  // Without the mouse: the controls hide while it rests, and a busy machine presses them too late.
+  await page.dispatchEvent('#mbPl', 'click')
   await page.click('.pl-tab[data-tab=online]')
   await page.click('#plNeedLogin')
   await page.fill('#accName', name)

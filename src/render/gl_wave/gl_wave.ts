@@ -36,7 +36,6 @@ const TRAIL = 0.84
 const STEADY = 2
 /** The width of two blurs, one after the other, in pixels of the glow: a single wide one would leave steps. */
 const BLURS = [1, 2.2] as const
-const SIDES = [-1, 1]
 
 let gpu: Gpu | null = null
 let dead = false
@@ -45,6 +44,7 @@ const lines = ribbons()
 const glow = ribbons(2)
 const ys = new Float32Array(POINTS)
 const from = new Float32Array(POINTS)
+const floor = new Float32Array(POINTS)
 const place = { left: 0, right: 0, zoom: 1 }
 
 const layer = () => document.getElementById('specFx') as HTMLCanvasElement | null
@@ -161,54 +161,50 @@ function buildLines() {
     const hue = base + band.hue
     const rise = bandLine(band)
     const before = lineBefore(band, rise)
-    // A faint light fills the wave.
     for (let i = 0; i < POINTS; i++) {
       ys[i] = middle - (rise[i] as number)
-      from[i] = middle + (rise[i] as number)
+      from[i] = middle - (before[i] as number)
     }
-    _fxRibbon(glow, ys, from, place, 0, 0, hue, span, 0.2)
-    for (const side of SIDES) {
-      for (let i = 0; i < POINTS; i++) {
-        ys[i] = middle + side * (rise[i] as number)
-        from[i] = middle + side * (before[i] as number)
-      }
-      _fxRibbon(lines, ys, ys, place, width, 5 * width, hue, span, 1)
-      _fxRibbon(glow, ys, from, place, GLOW_WIDTH * width, 2, hue, span, 0.6)
-    }
+    // A faint light fills the wave.
+    _fxRibbon(glow, ys, floor.fill(middle), place, 0, 0, hue, span, 0.2)
+    _fxRibbon(glow, ys, from, place, GLOW_WIDTH * width, 2, hue, span, 0.6)
+    _fxRibbon(lines, ys, ys, place, width, 5 * width, hue, span, 1)
   }
 }
 
 function paint(to: Gpu) {
   const { gl, canvas, width, height } = to
   const [before, now, fresh, spare] = to.targets as [Target, Target, Target, Target]
-
-  to.onto(fresh, width, height)
-  to.clear()
-  to.blend(gl.ONE, gl.ONE_MINUS_SRC_ALPHA)
-  to.draw(glow, 4)
-  to.blend(null)
   const [narrow, wide] = BLURS
-  to.onto(spare, width, height)
+  const middle = (1 - 2 * _specCfg.centerY) * place.zoom
+
+  gl.viewport(0, 0, width, height)
+  to.onto(fresh)
+  gl.clear(gl.COLOR_BUFFER_BIT)
+  to.blend(gl.ONE_MINUS_SRC_ALPHA)
+  to.draw(glow, middle, 4)
+  to.blend()
+  to.onto(spare)
   to.blur(fresh, narrow / width, 0)
-  to.onto(fresh, width, height)
+  to.onto(fresh)
   to.blur(spare, 0, narrow / height)
-  to.onto(spare, width, height)
+  to.onto(spare)
   to.blur(fresh, wide / width, 0)
 
-  to.onto(now, width, height)
+  to.onto(now)
   // Where fewer frames are drawn, each takes and gives more.
   const kept = TRAIL ** (60 * dt)
   to.copy(before, kept)
   to.blend(gl.ONE)
   to.blur(spare, 0, wide / height, STEADY * (1 - kept))
 
-  to.onto(null, canvas.width, canvas.height)
-  to.blend(null)
+  gl.viewport(0, 0, canvas.width, canvas.height)
+  to.onto(null)
+  to.blend()
   to.show(now, mirrorGlow())
   // Where lines cross they cover one another: added up, the middle would be white.
-  to.blend(gl.ONE, gl.ONE_MINUS_SRC_ALPHA)
-  to.draw(lines, 1, 0.6, 0.45 * mirrorGlow())
-  to.blend(null)
+  to.blend(gl.ONE_MINUS_SRC_ALPHA)
+  to.draw(lines, middle, 1, 0.6, 0.45 * mirrorGlow())
   to.targets = [now, before, fresh, spare]
 }
 

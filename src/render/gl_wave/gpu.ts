@@ -5,25 +5,27 @@ import { CORNER, type Ribbons } from './ribbons'
 
 const FLAT = `
 attribute vec2 place; attribute vec2 light; attribute vec3 edge; varying vec4 c; varying vec3 e;
+uniform vec2 mirror;
 void main() {
   vec3 wheel = clamp(abs(mod(light.x + vec3(0., 4., 2.), 6.) - 3.) - 1., 0., 1.);
-  c = vec4(.3 + .7 * wheel, light.y); e = edge; gl_Position = vec4(place, 0., 1.);
+  c = vec4(.3 + .7 * wheel, light.y); e = edge; gl_Position = vec4(place.x, place.y * mirror.x + mirror.y, 0., 1.);
 }`
 /** A line with a white heart in the light around it, which reaches as far as its ribbon. A ribbon without a line is soft
- *  light, brighter towards its edges. */
+ *  light that grows towards its upper edge. */
 const COLORED = `
 precision mediump float; varying vec4 c; varying vec3 e; uniform vec4 how;
 void main() {
   float soft = how.x; float heart = how.y; float halo = how.z;
   float off = abs(e.x) * e.y;
   float fades = 1. - abs(e.x);
-  float line = (e.z > 0. ? clamp((e.z - off) / soft + .5, 0., 1.) : .15 + .85 * e.x * e.x) * c.a;
+  float up = .5 - .5 * e.x;
+  float line = (e.z > 0. ? clamp((e.z - off) / soft + .5, 0., 1.) : .15 + .85 * up * up) * c.a;
   vec3 color = mix(c.rgb, vec3(1.), heart * clamp(1. - off / max(e.z, .1), 0., 1.));
   gl_FragColor = vec4(color * line + c.rgb * halo * fades * fades * c.a, line);
 }`
 const FULL = `
-attribute vec2 place; varying vec2 uv;
-void main() { uv = place * .5 + .5; gl_Position = vec4(place, 0., 1.); }`
+attribute vec2 corner; varying vec2 uv;
+void main() { uv = corner * .5 + .5; gl_Position = vec4(corner, 0., 1.); }`
 /** Channels have 8 bits: without the noise, soft light would stand in steps, and the last of it never fade. */
 const COPY = `
 precision mediump float; varying vec2 uv; uniform sampler2D from; uniform vec4 how;
@@ -73,27 +75,31 @@ export function makeGpu(canvas: HTMLCanvasElement) {
   const copy = program(gl, FULL, COPY)
   const show = program(gl, FULL, SHOW)
   const blur = program(gl, FULL, BLUR)
-  const full = gl.createBuffer()
-  gl.bindBuffer(gl.ARRAY_BUFFER, full)
+  const mirror = gl.getUniformLocation(wave.made, 'mirror')
+  // Each attribute keeps its buffer: nothing has to be bound anew between two draws.
+  const attribute = (index: number, size: number, stride: number, at: number) => {
+    gl.enableVertexAttribArray(index)
+    gl.vertexAttribPointer(index, size, gl.FLOAT, false, stride * 4, at * 4)
+  }
+  gl.bindBuffer(gl.ARRAY_BUFFER, gl.createBuffer())
   gl.bufferData(gl.ARRAY_BUFFER, new Float32Array([-1, -1, 1, -1, -1, 1, 1, 1]), gl.STATIC_DRAW)
-  const lines = gl.createBuffer()
-  gl.enableVertexAttribArray(0)
-  /** The corners of the whole surface are what is drawn. */
-  let whole = false
+  attribute(3, 2, 0, 0)
+  gl.bindBuffer(gl.ARRAY_BUFFER, gl.createBuffer())
+  gl.bufferData(gl.ARRAY_BUFFER, 16 * CORNER, gl.DYNAMIC_DRAW)
+  attribute(0, 2, CORNER, 0)
+  attribute(1, 2, CORNER, 2)
+  attribute(2, 3, CORNER, 4)
+  gl.clearColor(0, 0, 0, 1)
+  gl.enable(gl.BLEND)
 
-  const use = ({ made, how }: Program, x: number, y: number, z = 0) => {
-    gl.useProgram(made)
-    gl.uniform4f(how, x, y, z, 0)
+  let used: Program | null = null
+  const use = (by: Program, x: number, y: number, z: number) => {
+    if (used !== by) gl.useProgram(by.made)
+    used = by
+    gl.uniform4f(by.how, x, y, z, 0)
   }
   const fill = (by: Program, { texture }: Target, x: number, y: number, z = 0) => {
     use(by, x, y, z)
-    if (!whole) {
-      gl.disableVertexAttribArray(1)
-      gl.disableVertexAttribArray(2)
-      gl.bindBuffer(gl.ARRAY_BUFFER, full)
-      gl.vertexAttribPointer(0, 2, gl.FLOAT, false, 0, 0)
-      whole = true
-    }
     gl.bindTexture(gl.TEXTURE_2D, texture)
     gl.drawArrays(gl.TRIANGLE_STRIP, 0, 4)
   }
@@ -108,37 +114,26 @@ export function makeGpu(canvas: HTMLCanvasElement) {
     height: 0,
 
     /** Draws on a target, or on the canvas. */
-    onto(target: Target | null, width: number, height: number) {
+    onto(target: Target | null) {
       gl.bindFramebuffer(gl.FRAMEBUFFER, target?.buffer ?? null)
-      gl.viewport(0, 0, width, height)
-    },
-    clear() {
-      gl.clearColor(0, 0, 0, 1)
-      gl.clear(gl.COLOR_BUFFER_BIT)
     },
     copy: (from: Target, factor: number) => fill(copy, from, factor, Math.random()),
     show: (from: Target, factor: number) => fill(show, from, factor, Math.random()),
     blur: (from: Target, x: number, y: number, factor = 1) => fill(blur, from, x, y, factor),
     /** `soft` is the width over which a line ends, in pixels; `heart` how much of its colour its middle loses; `halo` how
-     *  bright the light around it is. */
-    draw({ corners, end }: Ribbons, soft: number, heart = 0, halo = 0) {
+     *  bright the light around it is. Everything is drawn once more below `middle`, upside down. */
+    draw({ corners, end }: Ribbons, middle: number, soft: number, heart = 0, halo = 0) {
       if (!end) return
       use(wave, soft, heart, halo)
-      gl.bindBuffer(gl.ARRAY_BUFFER, lines)
       gl.bufferData(gl.ARRAY_BUFFER, corners.subarray(0, end), gl.DYNAMIC_DRAW)
-      gl.enableVertexAttribArray(1)
-      gl.enableVertexAttribArray(2)
-      gl.vertexAttribPointer(0, 2, gl.FLOAT, false, CORNER * 4, 0)
-      gl.vertexAttribPointer(1, 2, gl.FLOAT, false, CORNER * 4, 8)
-      gl.vertexAttribPointer(2, 3, gl.FLOAT, false, CORNER * 4, 16)
+      gl.uniform2f(mirror, 1, 0)
       gl.drawArrays(gl.TRIANGLE_STRIP, 0, end / CORNER)
-      whole = false
+      gl.uniform2f(mirror, -1, 2 * middle)
+      gl.drawArrays(gl.TRIANGLE_STRIP, 0, end / CORNER)
     },
-    /** How what is drawn joins what is there. */
-    blend(source: number | null, rest: number = gl.ONE) {
-      if (source === null) return gl.disable(gl.BLEND)
-      gl.enable(gl.BLEND)
-      gl.blendFunc(source, rest)
+    /** How what is drawn joins what is there: it takes its place, unless told otherwise. */
+    blend(rest: number = gl.ZERO) {
+      gl.blendFunc(gl.ONE, rest)
     },
   }
 }
@@ -165,6 +160,7 @@ function program(gl: WebGLRenderingContext, vertex: string, fragment: string): P
   gl.bindAttribLocation(made, 0, 'place')
   gl.bindAttribLocation(made, 1, 'light')
   gl.bindAttribLocation(made, 2, 'edge')
+  gl.bindAttribLocation(made, 3, 'corner')
   gl.linkProgram(made)
   if (!gl.getProgramParameter(made, gl.LINK_STATUS)) throw new Error(gl.getProgramInfoLog(made) || 'link')
   return { made, how: gl.getUniformLocation(made, 'how') }

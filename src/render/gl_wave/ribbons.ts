@@ -5,8 +5,8 @@ import { POINTS } from '../shapes/mirror'
 // numbers: its place on the screen, -1 to 1 both ways; its colour as a sixth of the wheel, and how strong it is; and, to
 // draw the line within its ribbon, which side it lies on, how many pixels from the middle, and how many of these are line.
 
-/** Three bands: two lines of each, and what lies between them. */
-const LINES = 9
+/** Three bands: the upper line of each, and what lies below it. */
+const LINES = 6
 export const CORNER = 7
 /** Share of a line over which it comes out of the dark, at either end. */
 const FADE = 0.2

@@ -1,5 +1,5 @@
 import { subscribe } from 'node:diagnostics_channel'
-import { statfsSync } from 'node:fs'
+import { type StatsFs, statfsSync } from 'node:fs'
 import { statfs } from 'node:fs/promises'
 import type { Socket } from 'node:net'
 import { cpus, freemem, totalmem } from 'node:os'
@@ -39,11 +39,12 @@ export function processorUse() {
 
 export const memory = () => ({ total: totalmem(), free: freemem() })
 
+/** Some network drives tell no sizes. */
+const sizesOf = (disk?: StatsFs) =>
+  disk?.blocks ? { total: disk.blocks * disk.bsize, free: disk.bavail * disk.bsize } : undefined
+
 /** The disk below a folder; nothing where it cannot be asked. */
-export async function diskOf(dir: string) {
-  const disk = await statfs(dir).catch(() => undefined)
-  return disk?.blocks ? { total: disk.blocks * disk.bsize, free: disk.bavail * disk.bsize } : undefined
-}
+export const diskOf = async (dir: string) => sizesOf(await statfs(dir).catch(() => undefined))
 
 const nearlyFull = () => new Refusal(507, '服务器的磁盘快满了，放不下更多内容')
 
@@ -53,10 +54,10 @@ export async function leaveSpare(dir: string, spare: number, size = 0) {
   if (disk && disk.free - size < spare) throw nearlyFull()
 }
 
-/** The same for the folder of the database, which is written without waiting too. */
+/** The same for the folder of the database, which is written at once. */
 export function mustHaveRoom(dir: string, spare: number) {
-  const { bavail, bsize } = statfsSync(dir)
-  if (bavail * bsize < spare) throw nearlyFull()
+  const disk = spare ? sizesOf(statfsSync(dir)) : undefined
+  if (disk && disk.free < spare) throw nearlyFull()
 }
 
 const MOST_LINES = 200

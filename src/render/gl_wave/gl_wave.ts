@@ -101,6 +101,8 @@ function die(why: unknown) {
 }
 
 const START_MS = 1500
+/** A page that draws is hardly ever idle on a slow device. */
+const IDLE_MS = 2500
 
 /** Making it ready takes up to a second, which must not lie between a tap and the sound. */
 export function startGlWave() {
@@ -110,12 +112,16 @@ export function startGlWave() {
     const ready = _fxInit()
     if (ready) drawUnseen(ready)
   }
-  setTimeout(() => ('requestIdleCallback' in window ? requestIdleCallback(make) : make()), START_MS)
+  setTimeout(
+    () => ('requestIdleCallback' in window ? requestIdleCallback(make, { timeout: IDLE_MS }) : make()),
+    START_MS,
+  )
 }
 
 /** Drivers finish a program only when it draws for the first time. */
 function drawUnseen(to: Gpu) {
   _fxResize(to)
+  place.right = W
   for (const one of [lines, glow]) _fxRibbon(one, ys, ys, place, 1, 1, 0, 0, 0)
   paint(to)
 }

@@ -163,7 +163,7 @@ function buildLines() {
   const base = hueBase() + 30 * t
   for (const band of mirrorBands()) {
     if (!rises(band)) continue
-    const { width, span } = band
+    const { width, span, light } = band
     const hue = base + band.hue
     const rise = bandLine(band)
     const before = lineBefore(band, rise)
@@ -172,9 +172,9 @@ function buildLines() {
       from[i] = middle - (before[i] as number)
     }
     // A faint light fills the wave.
-    _fxRibbon(glow, ys, floor.fill(middle), place, 0, 0, hue, span, 0.2)
-    _fxRibbon(glow, ys, from, place, GLOW_WIDTH * width, 2, hue, span, 0.6)
-    _fxRibbon(lines, ys, ys, place, width, 5 * width, hue, span, 1)
+    _fxRibbon(glow, ys, floor.fill(middle), place, 0, 0, hue, span, 0.2 * light)
+    _fxRibbon(glow, ys, from, place, GLOW_WIDTH * width, 2, hue, span, 0.6 * light)
+    _fxRibbon(lines, ys, ys, place, width, 5 * width, hue, span, light)
   }
 }
 

@@ -15,6 +15,8 @@ export interface Band {
   /** Pixels to which a full value rises, and the line's width. */
   amp: number
   width: number
+  /** How bright it is, 0 to 1: when all sink to the centre line, they would else flash up white. */
+  light: number
   /** Colours: degrees from the palette's first, and how far they go to the other end. */
   hue: number
   span: number
@@ -34,7 +36,21 @@ const ALIKE = 2
 const band = (hue: number, span: number): Band => {
   const [kept, before] = [new Float32Array(POINTS), new Float32Array(POINTS)]
   const colors = null
-  return { from: 0, to: 0, amp: 0, width: 0, hue, span, kept, before, drawn: 0, colors, shown: 0, right: 0 }
+  return {
+    from: 0,
+    to: 0,
+    amp: 0,
+    width: 0,
+    light: 0,
+    hue,
+    span,
+    kept,
+    before,
+    drawn: 0,
+    colors,
+    shown: 0,
+    right: 0,
+  }
 }
 const BANDS = [band(0, 60), band(90, 90), band(200, 130)] as const
 
@@ -59,10 +75,13 @@ export function mirrorBands() {
 }
 
 /** A band that would not rise by half a pixel is not drawn, nor one that is a single value. */
-export function rises({ from, to, amp }: Band) {
+export function rises(band: Band) {
+  const { from, to, amp, width } = band
   if (to - from < 2) return false
-  for (let i = from; i < to; i++) if ((features.spec[i] as number) * amp >= 0.5) return true
-  return false
+  let highest = 0
+  for (let i = from; i < to; i++) highest = Math.max(highest, (features.spec[i] as number) * amp)
+  band.light = Math.min(1, highest / (6 * width))
+  return highest >= 0.5
 }
 const line = new Float32Array(POINTS)
 /** How far each point of the band's line rises, in pixels. It leads through the band's values, bends softly and never
@@ -147,16 +166,16 @@ function strokeBand(band: Band, wave: Wave) {
       else ctx.moveTo(left, y)
     }
   ctx.strokeStyle = rainbow(band, wave)
-  const light = mirrorGlow()
+  const light = mirrorGlow() * band.light
   for (const { wide, alpha } of HALO) {
     ctx.globalAlpha = Math.min(1, alpha * light)
     ctx.lineWidth = wide * band.width
     ctx.stroke()
   }
-  ctx.globalAlpha = 1
+  ctx.globalAlpha = band.light
   ctx.lineWidth = band.width
   ctx.stroke()
-  ctx.globalAlpha = 0.5
+  ctx.globalAlpha = 0.5 * band.light
   ctx.lineWidth = band.width / 2
   ctx.strokeStyle = heart(wave)
   ctx.stroke()
@@ -168,6 +187,7 @@ function addGlow(band: Band, wave: Wave) {
   const { left, right, cy } = wave
   const rise = bandLine(band)
   const before = lineBefore(band, rise)
+  const light = mirrorGlow() * band.light
   const step = (right - left) / (POINTS - 1)
   const around = (GLOW_WIDTH * band.width) / 2
   let way = 0
@@ -182,14 +202,14 @@ function addGlow(band: Band, wave: Wave) {
   }
   ctx.fillStyle = rainbow(band, wave)
   // Its light is spread over the way.
-  ctx.globalAlpha = Math.min(1, (0.3 * mirrorGlow() * around) / (around + way / 2))
+  ctx.globalAlpha = Math.min(1, (0.3 * light * around) / (around + way / 2))
   ctx.fill()
 
   // A faint light fills the wave.
   ctx.beginPath()
   for (let i = 0; i < POINTS; i += 2) ctx.lineTo(left + i * step, cy - (rise[i] as number))
   for (let i = POINTS - 1; i >= 0; i -= 2) ctx.lineTo(left + i * step, cy + (rise[i] as number))
-  ctx.globalAlpha = Math.min(1, BODY * mirrorGlow())
+  ctx.globalAlpha = Math.min(1, BODY * light)
   ctx.fill()
 }
 

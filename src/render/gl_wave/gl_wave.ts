@@ -32,6 +32,8 @@ declare module '../../core/hooks' {
 
 /** What is left of the glow after a sixtieth of a second. */
 const TRAIL = 0.84
+/** Frames after which nothing of it is left. */
+const FADED = 60
 /** How bright the glow of a wave that stands still is. */
 const STEADY = 2
 /** The width of two blurs, one after the other, in pixels of the glow: a single wide one would leave steps. */
@@ -40,6 +42,8 @@ const BLURS = [1, 2.2] as const
 let gpu: Gpu | null = null
 let dead = false
 let watched = false
+/** Frames since a line was drawn last. Before a song sounds, none is: the first frames take long. */
+let dark = FADED
 const lines = ribbons()
 const glow = ribbons(2)
 const ys = new Float32Array(POINTS)
@@ -83,8 +87,9 @@ export function _fxDrawFrame() {
     else if (tooSlow()) throw new Error('too slow')
     _fxResize(ready)
     buildLines()
-    paint(ready)
-    show(true)
+    dark = lines.end ? 0 : dark + 1
+    if (dark < FADED) paint(ready)
+    show(dark < FADED)
     return true
   } catch (error) {
     die(error)

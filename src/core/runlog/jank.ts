@@ -1,5 +1,6 @@
 import { awake, every } from '../every'
 import { hooks } from '../hooks'
+import { restChanged, resting } from '../rest'
 import { _runLog, _runLogMirror } from './runlog'
 
 declare module '../hooks' {
@@ -30,5 +31,5 @@ export function startJankProbe() {
     _runLog('jank', `lag=${drift}ms worst=${_jankWorst}ms n=${_jankN} op=${work}`)
     _runLogMirror()
   }
-  every(TICK_MS, tick, awake)
+  restChanged.on(every(TICK_MS, tick, () => awake() && !resting))
 }

@@ -122,4 +122,11 @@ test('a line stays readable for as long as it is sung, and its way has no jumps'
     if (sec < 17) expect(Math.abs(foot - (before || foot))).toBeLessThan(0.01 * H)
     before = foot
   }
+  const long = '长'.repeat(40)
+  expect(
+    drawnAt(35, [
+      [10, long],
+      [60, '三'],
+    ]),
+  ).toMatchObject([{ text: long }])
 })

@@ -7,6 +7,7 @@ import { clamp } from '../core/text'
 import { currentSongSec } from './clock'
 import {
   _lyScrimImg,
+  aboutEm,
   cachedSprite,
   checkInk,
   getLyricSprite,
@@ -46,8 +47,8 @@ const MIN_FONT = _LITE_GFX ? 18 : 6
 const STANDS_SEC = 1.2
 /** In its last moments it makes room for the next one. */
 const LEAVE_SEC = 0.5
-/** Nobody sings a line for longer: what follows is music. */
-const SUNG_MOST = 10
+/** Nobody sings a line for longer, seconds: what follows is music. Long lines get a second for each letter. */
+const sungMost = (text: string) => Math.max(10, aboutEm(text.split('\n')[0] as string))
 
 const WIDEST = 0.88
 const PAST = 3
@@ -90,7 +91,7 @@ export function startFly() {
       const text = words.trim()
       const numbers = { py: 0, opa: 0, far: 0, fsDraw: 0, sc: 0, tw: 0, x1: 0, x2: 0, top: 0, bot: 0 }
       const keys = { normal: spriteKey(text, false), bright: spriteKey(text, true) }
-      const sung = Math.min(SUNG_MOST, (lyrics.sung[i + 1]?.time ?? Number.POSITIVE_INFINITY) - time)
+      const sung = Math.min(sungMost(text), (lyrics.sung[i + 1]?.time ?? Number.POSITIVE_INFINITY) - time)
       return { time, sung, text, ...keys, spr: null, placed: false, ...numbers }
     })
   })

@@ -132,7 +132,7 @@ const tallest = () => 0.14 * tall * DPR
 const widestEm = () => Math.max(13.5, tall ? (11 * W) / tall : 0) - 2 * PAD
 
 /** About how wide a text is, in letter sizes: to measure each letter would hold up a frame. */
-function aboutEm(text: string) {
+export function aboutEm(text: string) {
   let wide = 0
   for (let i = 0; i < text.length; i++) wide += text.charCodeAt(i) > 0x2e7f ? 1 : 0.6
   return wide

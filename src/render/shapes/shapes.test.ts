@@ -77,6 +77,25 @@ test('what was bright fades away wholly', () => {
   expect(brightest(glow)).toBeLessThan(3)
 })
 
+test('the mirror wave fades when the music stops, and does not flash up white where its lines meet', () => {
+  const white = () => {
+    const { canvas, ctx } = foreground as NonNullable<typeof foreground>
+    const { data } = ctx.getImageData(canvas.width / 2, 0, 1, canvas.height)
+    let most = 0
+    for (let i = 0; i < data.length; i += 4)
+      most = Math.max(most, (Math.min(...data.subarray(i, i + 3)) * (data[i + 3] as number)) / 255)
+    return most
+  }
+  frames(20)
+  music(0)
+  let last = white()
+  for (let i = 0; i < 12; i++) {
+    frames(1)
+    expect(white()).toBeLessThan(last + 5)
+    last = white()
+  }
+})
+
 test('the tower turns evenly, however the bass changes', () => {
   setSpec({ shape: '3d-bars' })
   // A single column stands out: its rectangle is the highest.

@@ -1,5 +1,6 @@
 // What a scene costs the page's thread: a frame of each one that comes with the engine, and the time in which a figure is
-// read and first drawn. Without a graphics processor, the thread waits for the program that stands in for it.
+// read and first drawn. Without a graphics processor, a figure has a new picture in some of the
+// frames only.
 import { glb } from '../tools/models/glb.mjs'
 import { skin } from '../tools/models/solid.mjs'
 

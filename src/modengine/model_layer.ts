@@ -68,14 +68,14 @@ const bytesOf = (url: string, stop: AbortSignal) =>
     request.send()
   })
 
-/** While the page starts, anything may take long: only what fails four times has failed. */
+/** While the page starts, anything may take long: what fails is tried again, after longer and longer pauses. */
 async function patiently(run: () => unknown) {
-  for (let tries = 3; ; tries--) {
+  for (let pause = 250; ; pause *= 2) {
     try {
       return await run()
     } catch (error) {
-      if (!tries) throw error
-      await new Promise((resolve) => setTimeout(resolve, 2000))
+      if (pause > 4000) throw error
+      await new Promise((resolve) => setTimeout(resolve, pause))
     }
   }
 }

@@ -74,7 +74,7 @@ async function patiently(run: () => unknown) {
     try {
       return await run()
     } catch (error) {
-      if (pause > 4000) throw error
+      if (pause > 2000) throw error
       await new Promise((resolve) => setTimeout(resolve, pause))
     }
   }

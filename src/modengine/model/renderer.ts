@@ -16,7 +16,7 @@ const FOLLOW = 11
 /** A frame that takes longer is none that a player can live with. */
 const LONGEST_MS = 1000
 /** What is tried out first: few corners of the model, in a small picture. */
-const FIRST = { corners: 9999, side: 64 }
+const FIRST = { corners: 30_000, side: 64 }
 /** Numbers for each corner. */
 const SIZES: Record<Attribute, number> = { aPos: 3, aNrm: 3, aUV: 2, aJoints: 4, aWeights: 4 }
 const NO_MUSIC: Heard = { bass: 0, mid: 0, treble: 0, level: 0 }

@@ -348,7 +348,10 @@ export function createRenderer(canvas: HTMLCanvasElement, { dprCap = 2 } = {}): 
   }
 
   return {
-    ...{ gl, setModel, tryOut, frame },
+    gl,
+    setModel,
+    tryOut,
+    frame,
     render: () => render(),
     picture: () => orders?.picture() ?? canvas,
   }

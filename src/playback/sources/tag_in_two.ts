@@ -5,6 +5,9 @@ const TAG = 4096
 const FRAMES = 20
 const FRAME = 417
 
+/** A page that draws is hardly ever idle on a slow device. */
+const IDLE_MS = 5000
+
 /** Whether this browser reads a song right whose tag comes in two: tried with half a second of silence. */
 async function readsInTwo() {
   const song = new Uint8Array(TAG + FRAMES * FRAME)
@@ -32,7 +35,8 @@ export const forPlayerOnly = () => `&${FOR_PLAYER}=${way}`
 export function startTagInTwo() {
   // Other browsers skip large tags by themselves.
   if (!/Chrome\//.test(navigator.userAgent)) return
-  requestIdleCallback(async () => {
+  const find = async () => {
     if (await readsInTwo()) way = IN_TWO
-  })
+  }
+  requestIdleCallback(find, { timeout: IDLE_MS })
 }

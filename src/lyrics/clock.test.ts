@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { startElement } from '../audio/element'
 import { setSource } from '../audio/features'
-import { setLeftAt } from '../playback/interrupted'
+import { setLeftAt } from '../playback/going_on/interrupted'
 import { setItems } from '../songs/list'
 import { currentSongSec, setLockActive, setLyricSec, setManual } from './clock'
 import { type LockSegment, setLyrics } from './lyric_state'

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { startElement } from '../audio/element'
 import { setSource } from '../audio/features'
 import { idbGet, idbPut, openDatabase } from '../core/db/db'
-import { setLeftAt } from '../playback/interrupted'
+import { setLeftAt } from '../playback/going_on/interrupted'
 import { setItems } from '../songs/list'
 import { setLyricSec } from './clock'
 import {

@@ -4,8 +4,8 @@ import { hooks } from '../core/hooks'
 import { currentItem } from '../songs/list'
 import { _zvArtist, _zvTitle } from '../songs/tags'
 import { _plPause } from './fades'
+import { _plResume } from './going_on/resume'
 import { seekTo, songLength, songTime } from './position'
-import { _plResume } from './resume'
 import { _plNext, _plPrev } from './transport'
 
 // Lock screen, notification, headset buttons and car displays.

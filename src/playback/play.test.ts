@@ -17,10 +17,10 @@ import {
   setSwitching,
 } from '../songs/list'
 import { _plPause, startFades } from './fades'
-import { setLeftAt } from './interrupted'
+import { setLeftAt } from './going_on/interrupted'
+import { _plResume } from './going_on/resume'
 import { _plPlay, playOn } from './play'
 import { askToPlay } from './request'
-import { _plResume } from './resume'
 import { _plNext } from './transport'
 
 const song = (name: string, seconds = 20): PlaylistItem => {

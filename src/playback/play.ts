@@ -20,7 +20,7 @@ import {
 } from '../songs/list'
 import { _bcWant, _plBigSize } from '../storage/big_files'
 import { partialLength } from '../storage/durations'
-import { _plCloudResumePartial } from './download'
+import { _plCloudResumePartial } from './copies/download'
 import { isPausing, keepPlaying } from './fades'
 import { _plHistPush } from './history'
 import { _plSyncPlayUi, follow, give, takeAway } from './player'

@@ -4,7 +4,7 @@ import { songSeeked } from '../songs/events'
 import { _plKey } from '../songs/key'
 import { currentItem } from '../songs/list'
 import { __zvDur, heardLength } from '../storage/durations'
-import { leftAt, setLeftAt } from './interrupted'
+import { leftAt, setLeftAt } from './going_on/interrupted'
 import { currentSource, give } from './player'
 
 // The song's own time: the same whether it plays whole, in pieces or from a cached part. Everything that shows,

@@ -4,7 +4,7 @@ import { playerAudio } from '../audio/element'
 import { _specSrc } from '../audio/spectrum_mode'
 import { hooks } from '../core/hooks'
 import { _plIdx, currentItem } from '../songs/list'
-import { wakeLockState } from './wake_lock'
+import { wakeLockState } from './going_on/wake_lock'
 
 /** What operators see of the player and its sound. */
 export function startPlayerReport() {

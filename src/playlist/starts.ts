@@ -13,6 +13,9 @@ import { startListState } from './list_state'
 import { startMiniBar } from './mini_bar/mini_bar'
 import { startDrag } from './order/drag'
 import { _plMoveBarInit } from './order/move_bar'
+import { startMixCard } from './mix_card/mix_card'
+import { startMixControls } from './mix_controls/mix_controls'
+import { startMixTips } from './mix_controls/mix_tips'
 import { startNowPill } from './now_pill/now_pill'
 import { startPanel } from './panel/panel'
 import { startPlayingRow } from './playing_row'
@@ -50,6 +53,9 @@ export const playlistStarts = {
   startSearchBar,
   startBall,
   startMiniBar,
+  startMixCard,
+  startMixControls,
+  startMixTips,
   startLibrarySheet,
   startUpload,
   startLibraryBox,

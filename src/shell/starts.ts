@@ -7,9 +7,6 @@ import { startChrome } from './chrome/chrome'
 import { startNowPlaying } from './chrome/now_playing'
 import { startShareTarget } from './market/share_target'
 import { startSkinMarket } from './market/skin_market'
-import { startMixCard } from './mix_card/mix_card'
-import { startMixControls } from './mix_controls/mix_controls'
-import { startMixTips } from './mix_controls/mix_tips'
 import { startEqPanel } from './eq/eq_panel'
 import { startPeqPanel } from './eq/peq_panel'
 import { startEqShare } from './eq/share'
@@ -44,9 +41,6 @@ import { startWindowBar } from './window_bar/window_bar'
 export const shellStarts = {
   startChrome,
   startNowPlaying,
-  startMixCard,
-  startMixControls,
-  startMixTips,
   startImmersive,
   startSettings,
   startRows,

@@ -226,7 +226,6 @@ export async function startCovers() {
     }
     return key === current.key ? current.data : ''
   }
-  hooks.coverOf = coverOf
   hooks.coverData = data
   Object.assign(window, { __zvCover, __zvCoverGet: coverOf, __zvCoverData: data })
   songStarted.on((item) => {

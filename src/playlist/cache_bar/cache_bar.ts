@@ -1,7 +1,7 @@
 import { copyOf, part } from '../../core/markup'
 import { setStatus } from '../../core/status/status'
 import { _plBytes } from '../../core/text'
-import { _plCacheDeleteAsk, _plCacheKeys, _plCacheSize } from '../../playback/cache_delete'
+import { _plCacheDeleteAsk, _plCacheKeys, _plCacheSize } from '../../playback/copies/cache_delete'
 
 /** The bar above the online tab's list: how many of its songs are on this device, and the way to free their room.
  *  Nothing when there are none. */

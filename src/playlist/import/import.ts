@@ -3,7 +3,7 @@ import { hooks } from '../../core/hooks'
 import { part } from '../../core/markup'
 import { inPhoneApp } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
-import { _plImportLocalFiles, keepPath, songsImported } from '../../playback/import'
+import { _plImportLocalFiles, keepPath, songsImported } from '../../playback/copies/import'
 import { _plTab } from '../list_state'
 import { showTab } from '../tabs/tabs'
 

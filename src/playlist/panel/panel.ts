@@ -1,13 +1,16 @@
 import { event } from '../../core/events'
 import { addLayer, layerOpened } from '../../core/layers'
 import { part } from '../../core/markup'
+import { backToSongs } from '../../shell/account/account'
 import { nudgeImmersive } from '../../shell/immersive'
 import { setSettings } from '../../shell/settings/settings'
 import { listChanged } from '../../songs/events'
 import { _plLibReady } from '../../storage/library_ready'
 import { libraryEmpty } from '../empty'
 import { _plAddBtnClick } from '../import/import'
+import { _plTab } from '../list_state'
 import { _plSelMode, setSelMode } from '../selection'
+import { showTab } from '../tabs/tabs'
 import { startControls } from './controls'
 import { guardTouch } from './touch_guard'
 
@@ -69,6 +72,11 @@ export function startPanel() {
     escape: close,
     outside: close,
     giveWay: () => setPlayerPanel(false, true),
+  })
+
+  backToSongs.on(({ loggedIn }) => {
+    if (!loggedIn) setPlayerPanel(true)
+    else if (_plTab !== 'online') showTab('online')
   })
 
   startControls()

@@ -1,7 +1,12 @@
 import { _zvDialog } from '../../core/dialog/dialog'
 import { copyOf, part } from '../../core/markup'
 import { setStatus } from '../../core/status/status'
-import { _zvCountSetMode, _zvPlayCounts, _zvRecentMode, clearPlayCounts } from '../../playback/statistics'
+import {
+  _zvCountSetMode,
+  _zvPlayCounts,
+  _zvRecentMode,
+  clearPlayCounts,
+} from '../../playback/heard/statistics'
 import { _plRecentKeys, setRecent } from '../../songs/favourites'
 
 /** The tools above the recent plays: newest first or most played first, and an end to the record. */

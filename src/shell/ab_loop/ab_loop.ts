@@ -17,7 +17,7 @@ import {
   abSetA,
   abSetB,
   abTime,
-} from '../../playback/ab_loop'
+} from '../../playback/by_itself/ab_loop'
 import { playStateChanged } from '../../songs/events'
 import { makePopUp } from '../pop_up'
 import { openRow } from '../settings/row'

@@ -1,12 +1,10 @@
 import { setText } from '../../core/controls'
+import { event } from '../../core/events'
 import { hooks } from '../../core/hooks'
 import { part } from '../../core/markup'
 import { _accLoggedIn, _accName } from '../../core/server/account'
 import { setStatus } from '../../core/status/status'
 import { _accAuth, accountChanged, accountSaid, logOut } from '../../online/account_session'
-import { _plTab } from '../../playlist/list_state'
-import { setPlayerPanel } from '../../playlist/panel/panel'
-import { showTab } from '../../playlist/tabs/tabs'
 import { makePopUp, type PopUp } from '../pop_up'
 import { openRow } from '../settings/row'
 
@@ -16,8 +14,9 @@ const panel = () => part('#accFloat')
 const field = (id: string) => part<HTMLInputElement>(`#${id}`)
 
 let popUp: PopUp | undefined
-/** The user came from the online tab, and goes on there, logged in or not. */
+/** The user came from the songs, and goes on there, logged in or not. */
 let _accFromCloud = false
+export const backToSongs = event<{ loggedIn: boolean }>('backToSongs')
 
 function _accMsg(text: string) {
   setText(part('#accMsg'), text)
@@ -83,7 +82,7 @@ async function enter(action: 'login' | 'register', wait: string, done: string) {
   _accMsg(done)
   const toSongs = _accFromCloud && !panel().hidden
   _accFloatClose()
-  if (toSongs && _plTab !== 'online') showTab('online')
+  if (toSongs) backToSongs({ loggedIn: true })
 }
 
 async function changePassword() {
@@ -105,7 +104,7 @@ export function startAccountPanel() {
   popUp = makePopUp('accFloat', '#accFloatClose', () => {
     field('accPw').value = ''
     askPassword(false)
-    if (_accFromCloud) setPlayerPanel(true)
+    if (_accFromCloud) backToSongs({ loggedIn: false })
   })
   accountChanged.on(paint)
   accountSaid.on(_accMsg)

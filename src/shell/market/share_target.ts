@@ -1,5 +1,5 @@
 import { setStatus } from '../../core/status/status'
-import { restoring } from '../../playback/interrupted'
+import { restoring } from '../../playback/going_on/interrupted'
 import { importModText } from '../../skins/documents/mod_text'
 import { _plLibReady } from '../../storage/library_ready'
 

@@ -1,6 +1,6 @@
 import { _zvDialog } from '../../core/dialog/dialog'
-import { _zvDailyMix, _zvDailyPlay } from '../../playback/daily_mix'
-import { _zvFmStart, fmActive, fmChanged, fmHook, fmPlayed } from '../../playback/personal_fm'
+import { _zvDailyMix, _zvDailyPlay } from '../../playback/by_itself/daily_mix'
+import { _zvFmStart, fmActive, fmChanged, fmHook, fmPlayed } from '../../playback/by_itself/personal_fm'
 import { listChanged } from '../../songs/events'
 import { _plItems } from '../../songs/list'
 import { _zvArtist, _zvTitle } from '../../songs/tags'

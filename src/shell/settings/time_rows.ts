@@ -2,7 +2,6 @@ import { part } from '../../core/markup'
 import { _mkPicker } from '../../core/picker/picker'
 import { _CAR_MODE } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
-import { nextRate, playRate, rateChanged } from '../../playback/rate'
 import {
   armSleep,
   type SleepStep,
@@ -11,7 +10,8 @@ import {
   sleepLeft,
   sleepStep,
   sleepText,
-} from '../../playback/sleep'
+} from '../../playback/by_itself/sleep'
+import { nextRate, playRate, rateChanged } from '../../playback/rate'
 import { openRow } from './row'
 
 // The rows that say how fast, how long and what the player plays by itself.

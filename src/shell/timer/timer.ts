@@ -12,7 +12,7 @@ import {
   _zvTimerSet,
   timerChanged,
   timerMissed,
-} from '../../playback/timer'
+} from '../../playback/by_itself/timer'
 import { makePopUp } from '../pop_up'
 import { openRow } from '../settings/row'
 

@@ -4,8 +4,8 @@ import { ask, serverAt } from '../../core/server/ask'
 import { setStatus } from '../../core/status/status'
 import { store, stored } from '../../core/store'
 import { isPackaged } from '../../platform/record'
-import { resumeAfterUpdate } from '../../playback/auto_resume'
 import { isPlaying } from '../../playback/fades'
+import { resumeAfterUpdate } from '../../playback/going_on/auto_resume'
 import { aboutButton } from './about_button'
 
 // App shells carry the page's files. They can fetch those that changed and load the page anew; their own native parts

@@ -1,0 +1,81 @@
+import { setStatus } from '../../core/status/status'
+import { clamp } from '../../core/text'
+import { _plLikedKeys } from '../../songs/favourites'
+import { _plKey } from '../../songs/key'
+import { _plItems, type PlaylistItem } from '../../songs/list'
+import { _zvCountOf, _zvPlayCounts } from '../heard/statistics'
+import { firstStartable } from '../startable'
+import { _plSrcPlayKey, setSrcKeys } from '../transport'
+
+// Thirty songs for today: what the user plays and likes, what was not heard for long, and a little chance that stays the
+// same until midnight.
+
+export interface Scored {
+  key: string
+  it: PlaylistItem
+  sc: number
+}
+
+const DAY_MS = 86_400_000
+const NEVER = 999
+
+/** The songs of the list, each once. */
+export function songPool() {
+  const pool = new Map<string, PlaylistItem>()
+  for (const it of _plItems) {
+    const key = _plKey(it)
+    if (key && !pool.has(key)) pool.set(key, it)
+  }
+  return [...pool].map(([key, it]) => ({ key, it }))
+}
+
+/** Days since the song was last played; many when it never was. */
+export const daysSince = (key: string) => {
+  const ts = _zvPlayCounts[key]?.ts
+  return ts ? (Date.now() - ts) / DAY_MS : NEVER
+}
+
+export function _zvDailySeed() {
+  const now = new Date()
+  return `${now.getFullYear()}-${now.getMonth() + 1}-${now.getDate()}`
+}
+
+/** FNV-1a over the text's UTF-16 units. */
+export function _zvDailyHash(text: string) {
+  let hash = 2166136261
+  for (let i = 0; i < text.length; i++) hash = Math.imul(hash ^ text.charCodeAt(i), 16777619)
+  return hash >>> 0
+}
+
+export function _zvDailyMix(n = 30): (Scored & { plays: number; days: number })[] {
+  const seed = _zvDailySeed()
+  return songPool()
+    .map(({ key, it }) => {
+      const plays = _zvCountOf(key)
+      const days = daysSince(key)
+      const chance = (_zvDailyHash(`${key}|${seed}`) % 1000) / 200
+      const liked = _plLikedKeys.has(key) ? 8 : 0
+      const sc = 3 * Math.log(1 + plays) + liked + (days <= 7 ? 2 : days > 30 ? 4 : 0) + chance
+      return { key, it, sc, plays, days }
+    })
+    .sort((a, b) => b.sc - a.sc || (a.key < b.key ? -1 : 1))
+    .slice(0, clamp(Number(n) || 30, 1, 50))
+}
+
+/** Plays songs in just this order, whatever the play mode. */
+export function playInOrder(keys: readonly string[]) {
+  setSrcKeys(keys, true)
+  _plSrcPlayKey(firstStartable(keys) || (keys[0] ?? ''))
+}
+
+/** Plays today's songs; tells how many. */
+export function _zvDailyPlay(): number {
+  const keys = _zvDailyMix().map(({ key }) => key)
+  if (!keys.length) {
+    setStatus('⚠ 曲库还没有歌')
+    return 0
+  }
+  playInOrder(keys)
+  setStatus(`🎧 每日推荐：${keys.length} 首`)
+  return keys.length
+}

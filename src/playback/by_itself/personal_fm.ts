@@ -1,0 +1,200 @@
+import { onPlayer } from '../../audio/element'
+import { event } from '../../core/events'
+import { setStatus } from '../../core/status/status'
+import { keepNewest, onStoredElsewhere, storedJson, storeJson } from '../../core/store'
+import { clamp, isRecord } from '../../core/text'
+import { songStarted } from '../../songs/events'
+import { _plLikedKeys } from '../../songs/favourites'
+import { _plKey } from '../../songs/key'
+import type { PlaylistItem } from '../../songs/list'
+import { _zvArtist } from '../../songs/tags'
+import { _zvCountOf } from '../heard/statistics'
+import { playRequest } from '../request'
+import { _plSrcKeys, sequenceChanged, setSrcKeys } from '../transport'
+import { daysSince, playInOrder, type Scored, songPool } from './daily_mix'
+
+// An endless sequence for the user's taste. It runs as long as it is what "next" walks through: whatever replaces that
+// sequence ends it.
+
+const KEY = 'zv_fm_skip_v1'
+const MOST_SKIPPED = 300
+/** A song left sooner was not wanted. */
+const QUICK_MS = 20_000
+const FIRST = 40
+const MORE = 20
+/** So many songs are always ahead. */
+const AHEAD = 5
+/** A new round leaves out what was heard last. */
+const FRESH = 10
+
+interface FmSkipEntry {
+  /** Quick skips, at most 9, and when the last one was. */
+  n: number
+  ts: number
+}
+type Song = Pick<Scored, 'key' | 'it'>
+
+let _zvFmSkips: Record<string, FmSkipEntry> = {}
+let queue: readonly string[] = []
+/** The song that plays now, and since when it sounds. */
+let current = { key: '', since: 0 }
+/** Songs that followed the first one. */
+export let fmPlayed = 0
+export const fmChanged = event('fmChanged')
+export const fmActive = () => queue.length > 0 && _plSrcKeys === queue
+
+function save() {
+  keepNewest(_zvFmSkips, MOST_SKIPPED, (entry) => entry?.ts)
+  storeJson(KEY, _zvFmSkips)
+}
+
+const artistOf = (it: PlaylistItem) => _zvArtist(it).trim().toLowerCase()
+
+/** How much the user likes each artist; 1 for the favourite. */
+function _zvFmAffinity(pool: readonly Song[]): Map<string, number> {
+  const taste = new Map<string, number>()
+  for (const { key, it } of pool) {
+    const artist = artistOf(it)
+    const value = 1.2 * Math.log(1 + _zvCountOf(key)) + (_plLikedKeys.has(key) ? 2.2 : 0)
+    if (artist && value > 0) taste.set(artist, (taste.get(artist) ?? 0) + value)
+  }
+  const most = [...taste.values()].reduce((a, b) => Math.max(a, b), 0)
+  for (const [artist, value] of taste) taste.set(artist, value / most)
+  return taste
+}
+
+export function _zvFmScore({ key, it }: Song, taste: ReadonlyMap<string, number>) {
+  const days = daysSince(key)
+  return (
+    1.6 * Math.log(1 + _zvCountOf(key)) +
+    (_plLikedKeys.has(key) ? 6 : 0) +
+    4 * (taste.get(artistOf(it)) ?? 0) +
+    (days <= 1 ? -1.2 : days > 30 ? 1.5 : 0) -
+    2.4 * Math.min(9, Number(_zvFmSkips[key]?.n) || 0) +
+    Math.random() * 3
+  )
+}
+
+/** The next songs, in their order: never more than two of one artist in a row while there is another one. */
+export function _zvFmBatch(n = MORE, without: Iterable<string> = []): Scored[] {
+  const pool = songPool()
+  const taste = _zvFmAffinity(pool)
+  const left = new Set(without)
+  const songs = pool
+    .filter(({ key }) => !left.has(key))
+    .map((song) => ({ ...song, sc: _zvFmScore(song, taste) }))
+    .sort((a, b) => b.sc - a.sc)
+  const batch: Scored[] = []
+  let last = ''
+  let run = 0
+  while (songs.length && batch.length < clamp(Number(n) || MORE, 1, 60)) {
+    const fits = ({ it }: Song) => run < 2 || artistOf(it) !== last
+    const [song] = songs.splice(Math.max(0, songs.findIndex(fits)), 1) as [Scored]
+    const artist = artistOf(song.it)
+    run = artist ? (artist === last ? run + 1 : 1) : 0
+    last = artist
+    batch.push(song)
+  }
+  return batch
+}
+
+const keysOf = (songs: readonly Scored[]) => songs.map(({ key }) => key)
+
+/** Begins a new round; tells how many songs it has. */
+export function _zvFmStart(): number {
+  const keys = keysOf(_zvFmBatch(FIRST))
+  if (!keys.length) {
+    setStatus('⚠ 曲库还没有歌，先导入歌曲')
+    return 0
+  }
+  queue = keys
+  current = { key: '', since: 0 }
+  fmPlayed = 0
+  playInOrder(keys)
+  setStatus(`📻 私人FM：按口味推送 ${keys.length} 首，播完自动续`)
+  return keys.length
+}
+
+function goOnWith(keys: readonly string[]) {
+  queue = keys
+  setSrcKeys(keys, true)
+}
+
+/** Sees to it that songs follow; tells how many were added. */
+function _zvFmExtend(): number {
+  const at = queue.indexOf(current.key)
+  if (!fmActive() || at < 0 || queue.length - 1 - at >= AHEAD) return 0
+  const more = keysOf(_zvFmBatch(MORE, queue))
+  if (more.length) {
+    goOnWith([...queue, ...more])
+    return more.length
+  }
+  // Everything was there once.
+  const again = keysOf(_zvFmBatch(MORE, queue.slice(-FRESH)))
+  if (again.length) goOnWith([current.key, ...again])
+  return again.length
+}
+
+/** Another song has the player. */
+function follow(item: PlaylistItem) {
+  if (!fmActive()) return
+  const key = _plKey(item)
+  if (key === current.key) return
+  const { auto } = playRequest()
+  const before = current
+  current = { key, since: 0 }
+  if (!queue.includes(key)) {
+    // The user has left. What stands in for a song that failed joins the sequence.
+    if (!auto) return _zvFmQuit()
+    const at = queue.indexOf(before.key) + 1
+    goOnWith([...queue.slice(0, at), key, ...queue.slice(at)])
+  }
+  if (before.key) {
+    fmPlayed++
+    // Songs that ended or failed were not left by the user.
+    if (!auto && before.since && Date.now() - before.since < QUICK_MS) {
+      const n = Math.min(9, (Number(_zvFmSkips[before.key]?.n) || 0) + 1)
+      _zvFmSkips[before.key] = { n, ts: Date.now() }
+      save()
+    }
+  }
+  _zvFmExtend()
+  fmChanged()
+}
+
+export function _zvFmQuit() {
+  queue = []
+  fmChanged()
+}
+
+/** For automation; the settings row adds what shows its dialog. */
+export const fmHook = {
+  start: _zvFmStart,
+  extend: _zvFmExtend,
+  batch: _zvFmBatch,
+  score: _zvFmScore,
+  skips: () => _zvFmSkips,
+  state: () => ({ active: fmActive(), keys: [...queue], cur: current.key, played: fmPlayed }),
+  setSkips(skips: Record<string, FmSkipEntry>) {
+    _zvFmSkips = skips
+    save()
+  },
+  clearSkips() {
+    _zvFmSkips = {}
+    save()
+  },
+  quit: _zvFmQuit,
+}
+
+export function startFm() {
+  const read = () => {
+    _zvFmSkips = storedJson(KEY, {}, isRecord)
+  }
+  read()
+  onStoredElsewhere([KEY], read)
+  songStarted.on(follow)
+  onPlayer('playing', () => {
+    current.since ||= Date.now()
+  })
+  sequenceChanged.on(fmChanged)
+}

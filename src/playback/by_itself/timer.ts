@@ -1,0 +1,273 @@
+import { hasSource, onPlayer, playerAudio } from '../../audio/element'
+import { event } from '../../core/events'
+import { every } from '../../core/every'
+import { pageShown } from '../../core/page_life'
+import { _CAR_MODE } from '../../core/platform/platform'
+import { setStatus } from '../../core/status/status'
+import { onStoredElsewhere, storedJson, storeJson } from '../../core/store'
+import { isRecord, two } from '../../core/text'
+import { _plIdx, _plItems, _plManualPause, indexOfKey } from '../../songs/list'
+import { _zvTitle } from '../../songs/tags'
+import { isPlaying } from '../fades'
+import { restoring } from '../going_on/interrupted'
+import { _plResume } from '../going_on/resume'
+import { _zvDur } from '../heard/listening'
+import { _plNavIdx, _plPlay } from '../play'
+import { canStart } from '../startable'
+import { _plNextPeekKey, _plSrcPlayKey } from '../transport'
+import { _zvDailyPlay } from './daily_mix'
+import { _zvFmStart } from './personal_fm'
+import { armSleep, sleepFading } from './sleep'
+
+// An alarm: at its time of day the player starts by itself.
+//
+//   due ──► plays already: nothing changes
+//       └► start ──► "playing": only now it says so
+//                ├► error: another song, once
+//                └► refused, since nobody has touched the page: missed
+
+const KEY = 'zv_timer_v1'
+const CHECK_MS = 15_000
+/** A device that wakes from a long sleep starts no music. */
+const LATE_MS = 600_000
+const START_MS = 10_000
+/** A song that fails may still come in another way. */
+const ERROR_MS = 2500
+
+const SOURCES = ['current', 'random', 'fm', 'daily'] as const
+type Src = (typeof SOURCES)[number]
+export const _ZV_TSRC_LABEL: Record<Src, string> = {
+  current: '继续当前',
+  random: '随机一首',
+  fm: '私人FM',
+  daily: '每日推荐',
+}
+
+export interface TimerSetting {
+  enabled: boolean
+  /** Time of day, "07:30". */
+  at: string
+  mode: 'daily' | 'once'
+  /** When it rings next, in ms; 0 for never. */
+  next: number
+  src: Src
+  /** When it should have rung, and did not; 0 when there is nothing to tell. */
+  missed: number
+}
+const DEFAULT: TimerSetting = {
+  enabled: false,
+  at: '07:30',
+  mode: 'daily',
+  next: 0,
+  src: 'current',
+  missed: 0,
+}
+
+export let _zvTimer: Readonly<TimerSetting> = DEFAULT
+export const timerChanged = event('timerChanged')
+const change = (to: Partial<TimerSetting>) => {
+  _zvTimer = { ..._zvTimer, ...to }
+  storeJson(KEY, _zvTimer)
+  timerChanged()
+}
+
+/** Hours and minutes of "7:05"; null for what is no time. */
+function timeOf(text: unknown): [number, number] | null {
+  const [, h, m] = /^(\d{1,2}):(\d{2})$/.exec(String(text)) ?? []
+  return h && m ? [Math.min(23, Number(h)), Math.min(59, Number(m))] : null
+}
+
+/** When it is that time of day next; 0 for what is no time. */
+export function _zvTimerNextTs(at: unknown, from = Date.now()): number {
+  const time = timeOf(at)
+  if (!time) return 0
+  const day = new Date(from)
+  // By the calendar: not every day has 24 hours.
+  const on = (days: number) =>
+    +new Date(day.getFullYear(), day.getMonth(), day.getDate() + days, time[0], time[1])
+  return on(0) > from ? on(0) : on(1)
+}
+
+const dayOf = (ms: number, names: Record<number, string>) => {
+  const day = new Date(ms)
+  const today = new Date()
+  for (const [days, name] of Object.entries(names)) {
+    const other = new Date(today.getFullYear(), today.getMonth(), today.getDate() + Number(days))
+    if (other.toDateString() === day.toDateString()) return name
+  }
+  return `${day.getMonth() + 1}月${day.getDate()}日`
+}
+export const _zvTimerNear = (ms: number) => {
+  const day = new Date(ms)
+  return `${dayOf(ms, { 0: '今天', 1: '明天' })} ${two(day.getHours())}:${two(day.getMinutes())}`
+}
+export const _zvTimerDayNear = (ms: number) => dayOf(ms, { 0: '今天', '-1': '昨天' })
+
+export function _zvTimerLeftText() {
+  const sec = Math.max(0, Math.round((_zvTimer.next - Date.now()) / 1000))
+  return sec < 60 ? '不到 1 分钟' : _zvDur(sec)
+}
+export const timerMissed = () => !_zvTimer.enabled && _zvTimer.mode === 'once' && _zvTimer.missed > 0
+const missedText = (due: number) => `错过 ${_zvTimer.at}（${_zvTimerDayNear(due)}）`
+export const _zvTimerMissedShort = () => missedText(_zvTimer.missed)
+
+/** Changes what is given; false when it is refused. */
+export function _zvTimerSet(at?: unknown, mode?: unknown, enabled?: unknown, src?: unknown): boolean {
+  if (enabled === true && _CAR_MODE) {
+    setStatus('⏰ 车机版不提供定时播放')
+    return false
+  }
+  const to = { ..._zvTimer, missed: 0 }
+  const time = timeOf(at)
+  if (time) to.at = time.map(two).join(':')
+  if (mode === 'daily' || mode === 'once') to.mode = mode
+  if (typeof enabled === 'boolean') to.enabled = enabled
+  to.src = SOURCES.find((one) => one === src) ?? to.src
+  to.next = to.enabled ? _zvTimerNextTs(to.at) : 0
+  change(to)
+  return true
+}
+
+/** Rings when it is time; tells whether it did. */
+export function _zvTimerCheck(now = Date.now()): boolean {
+  const { enabled, next: due, at, mode } = _zvTimer
+  if (!enabled || !due || now < due || restoring) return false
+  const rings = now - due <= LATE_MS
+  if (mode === 'once') change({ enabled: false, next: 0, missed: rings ? 0 : due })
+  // Not twice in its minute.
+  else change({ next: _zvTimerNextTs(at, now + 60_000) })
+  if (rings) _zvTimerFire(due)
+  return rings
+}
+
+/** A start that has not sounded yet. */
+let start: { say: string; due: number; rescue: boolean; timer: number } | null = null
+
+export function _zvTimerFire(due = Date.now()) {
+  if (_CAR_MODE) return 'car'
+  const fading = sleepFading()
+  if (fading) armSleep(0)
+  if (isPlaying()) {
+    setStatus(fading ? '⏰ 定时播放：继续播放（已取消定时关闭）' : '⏰ 定时播放：已在播放，保持不动')
+    return 'already'
+  }
+  const [result, say] = begin()
+  if (result === 'empty') setStatus('⏰ 定时播放：曲库为空，先导入歌曲')
+  else {
+    setStatus('⏰ 定时播放：正在开始播放…')
+    awaitSound(say, due, true)
+  }
+  return result
+}
+
+function begin(): [result: 'fm' | 'daily' | 'random' | 'played' | 'empty', say: string] {
+  const { src } = _zvTimer
+  const able = _plItems.filter(canStart)
+  if (src === 'fm' && _zvFmStart()) return ['fm', '⏰ 定时播放：私人FM 已开始']
+  if (src === 'daily' && _zvDailyPlay()) return ['daily', '⏰ 定时播放：每日推荐 已开始']
+  const any = able[Math.floor(Math.random() * able.length)]
+  if (src === 'random' && any) {
+    _plPlay(_plItems.indexOf(any))
+    return ['random', '⏰ 定时播放：随机一首']
+  }
+  if (!_plItems.length && !restoring) return ['empty', '']
+  _plResume()
+  return ['played', '⏰ 定时播放：已开始播放']
+}
+
+function awaitSound(say: string, due: number, rescue: boolean) {
+  clearTimeout(start?.timer)
+  start = { say, due, rescue, timer: window.setTimeout(giveUp, START_MS) }
+}
+
+function sounds() {
+  if (!start) return
+  clearTimeout(start.timer)
+  setStatus(start.say)
+  start = null
+}
+
+/** The song cannot be played: another one, once. */
+function rescue() {
+  if (!start) return
+  const { due, rescue: left, timer } = start
+  clearTimeout(timer)
+  start = null
+  if (!left || _plManualPause) return
+  const key = _plNextPeekKey()
+  const item = _plItems[indexOfKey(key)]
+  if (!item) return setStatus('⏰ 定时播放：这首歌无法播放（文件可能已损坏或丢失）')
+  awaitSound(`⏰ 定时播放：这首歌无法播放，已改为播放「${_zvTitle(item)}」`, due, false)
+  _plSrcPlayKey(key)
+}
+
+function giveUp() {
+  const el = playerAudio
+  if (!start || _plManualPause) start = null
+  else if (el.error || !hasSource()) rescue()
+  else {
+    const { due } = start
+    start = null
+    // It still loads, or its bytes are still on their way.
+    if (!el.paused || _plNavIdx() !== _plIdx) return
+    // Browsers start no sound on a page that nobody has touched.
+    if (_zvTimer.mode === 'once' && !_zvTimer.enabled) change({ missed: due })
+    setStatus(`⏰ 定时播放：${missedText(due)}`)
+  }
+}
+
+const __zvTimer = {
+  state: () => ({ ..._zvTimer }),
+  set: _zvTimerSet,
+  next: _zvTimerNextTs,
+  check: _zvTimerCheck,
+  fire: () => _zvTimerFire(),
+  near: _zvTimerNear,
+  clear: () => change({ enabled: false, next: 0, missed: 0 }),
+}
+
+declare global {
+  interface Window {
+    __zvTimer: typeof __zvTimer
+  }
+}
+
+export function startTimer() {
+  _zvTimer = read()
+  const { enabled, next, mode, at } = _zvTimer
+  if (enabled && _CAR_MODE) change({ enabled: false, next: 0, missed: 0 })
+  else if (enabled && Date.now() - next > LATE_MS) {
+    if (mode === 'once') change({ enabled: false, next: 0, missed: next })
+    else change({ next: _zvTimerNextTs(at) })
+  }
+  // Only one tab rings.
+  onStoredElsewhere([KEY], () => {
+    _zvTimer = read()
+    timerChanged()
+  })
+  onPlayer('playing', sounds)
+  onPlayer('error', (el) => {
+    if (start) setTimeout(() => el === playerAudio && el.error && rescue(), ERROR_MS)
+  })
+  timerChanged.on(
+    every(
+      CHECK_MS,
+      () => _zvTimerCheck(),
+      () => _zvTimer.enabled,
+    ),
+  )
+  pageShown.on(() => void _zvTimerCheck())
+  window.__zvTimer = __zvTimer
+}
+
+function read(): TimerSetting {
+  const { enabled, at, mode, next, src, missed } = storedJson<Record<string, unknown>>(KEY, {}, isRecord)
+  return {
+    enabled: !!enabled,
+    at: /^\d\d:\d\d$/.test(String(at)) ? String(at) : DEFAULT.at,
+    mode: mode === 'once' ? mode : 'daily',
+    next: Number(next) || 0,
+    src: SOURCES.find((one) => one === src) ?? 'current',
+    missed: enabled ? 0 : Number(missed) || 0,
+  }
+}

@@ -1,0 +1,69 @@
+import { beforeEach, expect, test } from 'vitest'
+import { tone } from '../../../test/tone'
+import { playerAudio, startElement } from '../../audio/element'
+import { idbDel, idbKeys, idbPut, openDatabase } from '../../core/db/db'
+import { startStatus } from '../../core/status/status'
+import { _plOnlineList, setOnlineList } from '../../online/cloud_rows'
+import { _plKey } from '../../songs/key'
+import { _plItems, type PlaylistItem, setItems } from '../../songs/list'
+import { _dlCacheMap, noteCached } from '../../storage/download_state'
+import { _plLibReadyResolve } from '../../storage/library_ready'
+import { _opfList, _opfStoreLocalFile, noteHeld, opfFile } from '../../storage/private_store'
+import { _plPlay } from '../play'
+import { _plCacheDeleteKeys, _plCacheKeys, finishDeletions } from './cache_delete'
+
+const song = (name: string, oid = ''): PlaylistItem => {
+  const file = tone(name, 20)
+  return { name, file, size: file.size, oid }
+}
+const keyOf = (name: string) => `${name}|${song(name).size}`
+
+beforeEach(async () => {
+  startStatus()
+  startElement()
+  await openDatabase()
+  _plLibReadyResolve()
+  for (const store of ['files', 'meta'] as const) await idbDel(store, await idbKeys(store))
+  for (const key of _dlCacheMap.keys()) noteCached(key, null)
+  for (const key of _opfList.keys()) noteHeld(key, null)
+  setOnlineList([])
+})
+
+test.each([
+  { why: 'not yet named by the library', more: {} },
+  { why: 'named by the library', more: { oid: 'r1', lib: 'home', ext: 'mp3' } },
+])(
+  'deletes one song’s chunks and no other’s; the user’s own import, $why, streams from then on',
+  async ({ more }) => {
+    const own = { ...song('own'), ...more }
+    setItems([own], -1)
+    const key = _plKey(own)
+    setOnlineList([..._plOnlineList, { id: 'r1', name: 'own', size: own.size ?? 0, fkey: key, _lib: 'home' }])
+    for (const one of [key, `lf:${key}:0`, `dl:${key}:12`, `dl:${key}:x|1:0`]) await idbPut('files', one, 1)
+    noteCached(key, { status: 'full' })
+    await _plCacheDeleteKeys([key])
+    expect(await idbKeys('files')).toEqual([`dl:${key}:x|1:0`])
+    expect(_plItems).toMatchObject([{ name: 'own', file: null, opfKey: key, oid: 'r1', lib: 'home' }])
+  },
+)
+
+test('the song that plays goes on, and its file goes after it, or at the next start', async () => {
+  const [now, next] = [song('now', '1'), song('next', '2')]
+  for (const item of [now, next]) {
+    const [key, { file }] = [_plKey(item), item]
+    await _opfStoreLocalFile(key, item.name, file?.size ?? 0, file, item.oid)
+    item.file = await opfFile(key)
+  }
+  setItems([now, next], -1)
+  const there = () => Promise.all([keyOf('now'), keyOf('next')].map(async (key) => !!(await opfFile(key))))
+  _plPlay(0)
+  const el = playerAudio
+  await expect.poll(() => el.currentTime).toBeGreaterThan(0.1)
+  await _plCacheDeleteKeys([keyOf('now'), keyOf('next')])
+  expect([await there(), _plItems.length, _plCacheKeys()]).toEqual([[true, false], 1, []])
+  el.currentTime = 15
+  await expect.poll(() => el.currentTime).toBeGreaterThan(15.1)
+
+  await finishDeletions() // the page was closed
+  expect(await there()).toEqual([false, false])
+})

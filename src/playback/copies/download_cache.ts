@@ -1,0 +1,408 @@
+import { _idb, idbDelete, idbGet, idbKeys, idbPut } from '../../core/db/db'
+import { setStatus } from '../../core/status/status'
+import { _libById } from '../../online/registry'
+import { listChanged } from '../../songs/events'
+import { _plKey } from '../../songs/key'
+import { _plItems, indexOfKey } from '../../songs/list'
+import { isFullLocal } from '../../storage/big_store'
+import { _dlMetaKey, _dlSegKey, _PL_SEG, chunkLength, type DlMeta, segRun } from '../../storage/chunks'
+import { _plCaching, _plDlRetry, markDownload, noteCached } from '../../storage/download_state'
+import { _dirHandle, _dirWriteSong, folderFile } from '../../storage/folder'
+import { _plLibReady } from '../../storage/library_ready'
+import { endStoring, isStoring, saveLibrary, startStoring } from '../../storage/library_record'
+import {
+  _opfEvictToBudget,
+  _opfReady,
+  _opfRemove,
+  _opfWriteAll,
+  noteHeld,
+  opfFile,
+} from '../../storage/private_store'
+import { _plDlShouldYield } from '../sources/part'
+import { dropBehind, dropDownload, giveBeginning, giveSong, type Song } from './download_result'
+import { keepCopy } from './kept_copies'
+
+// Copies songs of libraries to this device, in chunks, so that a download that breaks off goes on where it was.
+//
+//   attempt ──► all bytes ──► one file, the chunks go ──► the list's entry plays it
+//      │ ▲
+//      │ └─ 12 s, at most 4 times ─┐
+//      ├──► broken off ────────────┴──► given up: the row offers another try ┐
+//      └──► the server's answer was too short ───────────────────────────────┴──► what is here plays as far as it goes
+
+/** Phones never join more than this in memory. */
+const _PL_BIG_LIMIT = 48 * 1024 ** 2
+export const _PL_RETRY_MAX = 4
+const _PL_RETRY_DELAY = 12_000
+const YIELD_MS = 800
+/** Phones lose their line without a word: the request would wait for ever. */
+const SILENCE_MS = 45_000
+/** Tags at the end may be missing. */
+const SPARE = 1024
+const PAINT_CHUNKS = 8
+
+/** A row of a library's list, or an entry of the play list. */
+export interface Downloadable {
+  name: string
+  size?: number
+  /** Only rows have one; they show the progress. */
+  fkey?: string
+  id?: string
+  oid?: string
+  lib?: string
+  _lib?: string
+}
+
+interface Download extends Song {
+  url: string
+  isRow: boolean
+  /** The user asked for it. */
+  manual: boolean
+  /** Ends it, its retries included. */
+  end: AbortController
+  /** Another attempt follows. */
+  again?: boolean
+}
+const downloads = new Map<string, Download>()
+/** Marks that end with the download. */
+const OVER = { progress: undefined, retries: undefined, failure: undefined }
+
+const SOUND = 'audio/mpeg'
+const megabytes = (bytes: number) => Math.round(bytes / 1024 ** 2)
+const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+async function unlessSilent<T>(work: Promise<T>): Promise<T> {
+  let timer = 0
+  const silence = new Promise<never>((_, reject) => {
+    timer = window.setTimeout(() => reject(new Error('silence')), SILENCE_MS)
+  })
+  return Promise.race([work, silence]).finally(() => clearTimeout(timer))
+}
+const isPhone = () => matchMedia('(pointer: coarse)').matches
+/** Too much for a phone's memory. */
+export const tooBigToJoin = (bytes: number) => bytes > _PL_BIG_LIMIT && isPhone()
+
+/** Copies a song from its address to this device. Every outcome is told in the status line. */
+export async function _plCloudCache(it: Downloadable, url: string, manual = false) {
+  const { name, size = 0, fkey, oid = it.id ?? '', lib = it._lib } = it
+  const key = fkey ?? _plKey({ name, size })
+  if (_plCaching.has(key)) return
+  // A retry that still waits gives way.
+  downloads.get(key)?.end.abort()
+  const download = { key, name, size, oid, lib, url, manual, isRow: !!fkey, end: new AbortController() }
+  downloads.set(key, download)
+  await attempt(download)
+}
+
+/** Ends a song's download for good: nothing of it is stored from now on. */
+export function endDownload(key: string) {
+  downloads.get(key)?.end.abort()
+  downloads.delete(key)
+  endStoring(key)
+  markDownload(key, { ...OVER, bytes: undefined, running: undefined })
+}
+
+async function attempt(d: Download) {
+  const { signal } = d.end
+  if (_plCaching.has(d.key) || signal.aborted) return
+  markDownload(d.key, { running: true })
+  d.again = false
+  try {
+    // Until then the restore takes chunks that no list names for leftovers.
+    await _plLibReady
+    if (!signal.aborted) await download(d)
+  } catch (error) {
+    if (!signal.aborted) await brokenOff(d, error).catch(() => {})
+  }
+  // Whoever ended it has taken its marks, and another attempt may have them by now.
+  if (signal.aborted) return
+  markDownload(d.key, { running: undefined })
+  if (d.again) setTimeout(() => void attempt(d), _PL_RETRY_DELAY)
+}
+
+async function download(d: Download) {
+  const { key, name, size, lib } = d
+  // The library was removed: another one's song under the same id is another song.
+  if (lib && !_libById(lib)) return
+  if (!_idb) return setStatus('☁ 本机存储不可用，在线播放中（介质不支持 IndexedDB）')
+  // Deleted while it plays, and wanted again: its copy is still here.
+  const copy = keepCopy(key) ? await opfFile(key) : null
+  if (copy?.size) noteHeld(key, { name, size: copy.size })
+  if (copy?.size || (await isFullLocal(key))) {
+    noteCached(key, { status: 'full' })
+    listChanged()
+    if (d.manual) setStatus('● 这首歌已完整缓存在本机，无需重复下载')
+    return
+  }
+  if (tooBigToJoin(size) && !_opfReady()) return refuse(d)
+
+  const before = await storedBytes(d)
+  if (before) markDownload(key, { bytes: before })
+  const from = Math.floor(before / _PL_SEG) * _PL_SEG
+  if (d.isRow && d.manual) {
+    // The player may keep the line for long, and joining a big song takes its time: the row tells at once that the
+    // song is on its way.
+    markDownload(key, { progress: size ? from / size : 0 })
+    listChanged()
+  }
+  if (size && before >= size - SPARE) return finish(d, before)
+  const done = await fetchChunks(d, from)
+  if (done === null) return
+  if (!done) {
+    settle(d)
+    listChanged()
+    return setStatus(`☁ 缓存为空（${name}），跳过`)
+  }
+  if (size && done < size - SPARE) await endsEarly(d, done)
+  else await finish(d, done)
+}
+
+function refuse({ manual }: Download) {
+  setStatus(
+    !manual
+      ? '☁ 大歌在线播放中（本设备不整本缓存防闪退，需要离线请用电脑端）'
+      : isSecureContext
+        ? '⚠ 这台设备的浏览器不支持大歌离线缓存：可以先在线听，离线请用电脑端下载'
+        : '⚠ 当前是 http 地址打开的，手机浏览器不允许离线存大歌：请改用 https 地址打开本页再下载（或到电脑端下载）',
+  )
+}
+
+/** How much of this very song is stored without a gap. */
+async function storedBytes({ key, oid, lib }: Download): Promise<number> {
+  const meta = await idbGet<DlMeta>('meta', _dlMetaKey(key))
+  // Another library's song of the same name and size need not be the same recording.
+  const other = (a = '', b = '') => !!a && !!b && a !== b
+  if (!meta || other(meta.oid, oid) || other(meta.lib, lib)) return 0
+  const count = segRun(_dlMetaKey(key), await idbKeys('files', `${_dlMetaKey(key)}:`))
+  if (!count) return 0
+  const last = chunkLength(await idbGet('files', _dlSegKey(key, count - 1)))
+  return Math.min(meta.bytes || 0, (count - 1) * _PL_SEG + last)
+}
+
+/** Stores the song from that byte on; how far it came, or null when the server refused. */
+async function fetchChunks(d: Download, from: number): Promise<number | null> {
+  const { key, name, size, oid, lib, url } = d
+  const { signal } = d.end
+  while (_plDlShouldYield()) {
+    await wait(YIELD_MS)
+    signal.throwIfAborted()
+  }
+  const headers: HeadersInit = from ? { Range: `bytes=${from}-` } : {}
+  // Kept out of the browser's cache: there it would lie a second time, and hold up the player's own request.
+  const request = fetch(url, { headers, cache: 'no-store', signal })
+  const reply = await unlessSilent(request).catch((error) => {
+    request.then((late) => late.body?.cancel()).catch(() => {})
+    throw error
+  })
+  if (!reply.ok || !fits(reply, from, size)) {
+    console.warn('[cloud] 下载失败 HTTP', reply.status, name)
+    const why = whyHttp(reply.ok ? 400 : reply.status)
+    void reply.body?.cancel()
+    retry(d, from ? `☁ 续传没成功：${why}（已保存 ${megabytes(from)}MB）` : `☁ 下载没成功：${why}`)
+    return null
+  }
+  const reader = (reply.body as ReadableStream<Uint8Array>).getReader()
+  const buffer = new Uint8Array(_PL_SEG)
+  let fill = 0
+  // A server without ranges sends the whole song again.
+  let done = reply.status === 206 ? from : 0
+  let painted = -1
+
+  const flush = async () => {
+    if (!fill) return
+    signal.throwIfAborted()
+    await idbPut('files', _dlSegKey(key, done / _PL_SEG), new Blob([buffer.subarray(0, fill)]))
+    done += fill
+    fill = 0
+    signal.throwIfAborted()
+    const meta: DlMeta = { name, size, oid, bytes: done }
+    await idbPut('meta', _dlMetaKey(key), lib ? { ...meta, lib } : meta).catch(() => {})
+    if (isStoring(key)) return
+    startStoring({ key, name, size, oid, opfKey: '', ...(lib && { lib }) })
+    void saveLibrary().catch(() => {})
+  }
+  const paint = () => {
+    const count = Math.floor(done / _PL_SEG)
+    if (count === painted) return
+    painted = count
+    markDownload(key, { bytes: done })
+    if (size && count % PAINT_CHUNKS) return
+    if (d.isRow) markDownload(key, { progress: size ? Math.min(1, done / size) : 1 })
+    listChanged()
+  }
+
+  const letGo = () => void reader.cancel().catch(() => {})
+  for (;;) {
+    // Not read from, a connection would still fill the browser's buffers, while a song waits for the line.
+    if (_plDlShouldYield()) {
+      letGo()
+      return fetchChunks(d, done)
+    }
+    let piece: Uint8Array | undefined
+    try {
+      piece = (await unlessSilent(reader.read())).value
+    } catch (error) {
+      letGo()
+      signal.throwIfAborted()
+      throw error
+    }
+    if (!piece) break
+    for (let at = 0; at < piece.length; ) {
+      const part = piece.subarray(at, at + _PL_SEG - fill)
+      buffer.set(part, fill)
+      fill += part.length
+      at += part.length
+      if (fill === _PL_SEG) await flush()
+    }
+    paint()
+  }
+  await flush()
+  markDownload(key, { bytes: done })
+  return done
+}
+
+/** Whether the answer belongs behind the bytes that are here. */
+function fits(reply: Response, from: number, size: number): boolean {
+  // A hotel's login page is no song.
+  if (/^(text\/html|application\/json)/.test(reply.headers.get('content-type') ?? '')) return false
+  const isOther = (total: string | null | undefined) =>
+    !!size && !!total && Math.abs(Number(total) - size) > SPARE
+  if (from && reply.status !== 206) return !isOther(reply.headers.get('content-length'))
+  const [, start, total] = /bytes (\d+)-\d+\/(\d+)/.exec(reply.headers.get('content-range') ?? '') ?? []
+  return (!start || Number(start) === from) && !isOther(total)
+}
+
+function whyHttp(status: number) {
+  if (status >= 520 && status <= 530) return '云端隧道掉线了'
+  if (status === 404) return '这首歌在服务器上找不到了'
+  if (status === 403) return '没有权限取这首歌（登录可能过期了）'
+  return !status || status >= 500 ? '服务器那边出错了' : '服务器没有正常返回这首歌'
+}
+
+/** All bytes are here: they become one file, and only then the chunks go. */
+async function finish(d: Download, done: number) {
+  const { key, name, size, oid, lib } = d
+  const { signal } = d.end
+  let file = await intoFolder(d, done)
+  const inFolder = !!file
+  if (!file && _opfReady()) file = await _opfWriteAll(key, name, size, oid, lib)
+  const inStore = !!file && !inFolder
+  if (!file) {
+    if (tooBigToJoin(done)) {
+      settle(d)
+      listChanged()
+      return setStatus('⚠ 大歌分块已缓存，但手机端合成会闪退：未写入完整歌曲（在线播放不受影响）')
+    }
+    file = await joined(d, done)
+  }
+  // Deleted in that moment.
+  if (signal.aborted) return void (inStore ? _opfRemove(key) : idbDelete('files', key))
+  if (inStore) noteHeld(key, { name, size: file.size })
+
+  settle(d)
+  endStoring(key)
+  noteCached(key, { status: 'full' })
+  giveSong(d, file)
+  if (inFolder) Object.assign(_plItems[indexOfKey(key)] ?? {}, { dirFile: oid })
+  dropDownload(key)
+  void saveLibrary().catch(() => {})
+  listChanged()
+  setStatus(
+    inStore
+      ? '✓ 音乐已缓存到手机（频谱已同态缓存，离线可秒开）'
+      : `● 已缓存到本机：${name}（刷新/退出不丢、离线可播）`,
+  )
+  if (inStore) void _opfEvictToBudget()
+}
+
+/** The song as a real file in the folder that the user has chosen; big ones go elsewhere. */
+async function intoFolder(d: Download, done: number): Promise<File | null> {
+  if (!_dirHandle || !d.oid || done > _PL_BIG_LIMIT) return null
+  const whole = await assembled(d, done)
+  d.end.signal.throwIfAborted()
+  if (!(await _dirWriteSong(d, whole))) return null
+  const file = await folderFile(d.oid)
+  return file instanceof File ? file : null
+}
+
+/** One blob of all chunks. No byte is copied. */
+async function assembled({ key, size }: Download, done: number) {
+  const parts: BlobPart[] = []
+  for (let i = 0; i < Math.ceil(done / _PL_SEG); i++) {
+    const chunk = await idbGet<BlobPart>('files', _dlSegKey(key, i))
+    if (!chunk || !chunkLength(chunk)) throw new Error('seg_missing')
+    parts.push(chunk)
+  }
+  const whole = new Blob(parts, { type: SOUND })
+  return size ? whole.slice(0, size, SOUND) : whole
+}
+
+/** Stores the song as one file in the database. */
+async function joined(d: Download, done: number) {
+  const { key, name, end } = d
+  const whole = await assembled(d, done)
+  end.signal.throwIfAborted()
+  await idbPut('files', key, new File([whole], name || 'song', { type: SOUND }))
+  // What comes back lies on the disk, not in memory.
+  const stored = await idbGet<File>('files', key)
+  if (!stored) throw new Error('seg_missing')
+  return stored
+}
+
+/** The download is over; what came of it is another matter. */
+function settle({ key }: Download) {
+  markDownload(key, OVER)
+  downloads.delete(key)
+}
+
+/** The server's answer ended before the song did. */
+async function endsEarly(d: Download, done: number) {
+  const { key, name, size } = d
+  settle(d)
+  await dropBehind(key, done)
+  await keepBeginning(d, done, true)
+  setStatus(
+    size - done > 1024 ** 2
+      ? `☁ ${name} 已缓存 ${megabytes(done)}MB / ${megabytes(size)}MB，下次点这首自动续传`
+      : `● 已缓存到本机：${name}（离线可播）`,
+  )
+}
+
+/** What has arrived plays from here, and is there at the next start. */
+async function keepBeginning(d: Download, bytes: number, renew: boolean) {
+  d.end.signal.throwIfAborted()
+  noteCached(d.key, { status: 'partial', bytes, size: d.size })
+  if (!tooBigToJoin(d.size)) await giveBeginning(d, d.end.signal, renew)
+  void saveLibrary().catch(() => {})
+  listChanged()
+}
+
+async function brokenOff(d: Download, error: unknown) {
+  const { key } = d
+  const { name, message } = error as Error
+  const got = (await idbGet<DlMeta>('meta', _dlMetaKey(key)).catch(() => undefined))?.bytes ?? 0
+  d.end.signal.throwIfAborted()
+  const say = (why: string) =>
+    got ? `☁ 续传中断：${why}（已保存 ${megabytes(got)}MB）` : `☁ 下载中断：${why}`
+  if (message === 'seg_missing') {
+    settle(d)
+    if (!got) setStatus('☁ 下载没成功：本机缓存的分段缺失了，重新下载一次试试。')
+  } else if (name === 'QuotaExceededError') giveUp(d, say('本机存储空间满了'), '清出空间后')
+  else retry(d, say('网络连接断了'))
+  if (got) await keepBeginning(d, got, false)
+}
+
+function retry(d: Download, why: string) {
+  const count = (_plDlRetry.get(d.key) ?? 0) + 1
+  if (count > _PL_RETRY_MAX) return giveUp(d, why, '网络恢复后')
+  markDownload(d.key, { retries: count })
+  setStatus(`${why}，正在自动再试 ${count}/${_PL_RETRY_MAX}…`)
+  listChanged()
+  d.again = true
+}
+
+function giveUp(d: Download, why: string, when: string) {
+  settle(d)
+  markDownload(d.key, { failure: why })
+  setStatus(`${why}。这首歌还能在线听；${when}点行尾「⚠ 重试」接着下。`)
+  listChanged()
+}

@@ -1,0 +1,146 @@
+import { deleteDB } from 'idb'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { startElement } from '../../audio/element'
+import { _idb, idbDelete, idbGet, idbKeys, openDatabase } from '../../core/db/db'
+import { IDB_NAME } from '../../core/db/schema'
+import { _dialogClose, _zvDialogEl } from '../../core/dialog/dialog'
+import { startStatus } from '../../core/status/status'
+import { _plKey } from '../../songs/key'
+import { _plItems, setItems } from '../../songs/list'
+import { _lfStore, isFullLocal } from '../../storage/big_store'
+import { _plLibReadyResolve } from '../../storage/library_ready'
+import { _opfList, _opfSongsDir, noteHeld } from '../../storage/private_store'
+import { isWholeHere } from '../../storage/song_file'
+import { _plImportLocalFiles } from './import'
+import { startMakeGood } from './make_good'
+
+const MIB = 1024 ** 2
+const file = (name: string, size = 10) => new File([new Uint8Array(size)], name, { type: 'audio/mpeg' })
+const status = () => document.getElementById('status')?.textContent
+const library = async () => (await idbGet<{ key: string }[]>('meta', 'library'))?.map(({ key }) => key)
+
+beforeEach(async () => {
+  vi.restoreAllMocks()
+  _idb?.close()
+  await deleteDB(IDB_NAME)
+  const dir = await _opfSongsDir()
+  for await (const name of dir?.keys() ?? []) await dir?.removeEntry(name)
+  for (const key of _opfList.keys()) noteHeld(key, null)
+  // A current song: the import leaves it alone.
+  setItems([{ name: 'now', size: 1, online: true }], 0)
+  localStorage.clear()
+  startStatus()
+  startElement()
+  _plLibReadyResolve()
+  await openDatabase()
+})
+
+test('new songs are stored, doubles and empty files are told', async () => {
+  await _plImportLocalFiles([
+    file('b.1.mp3'),
+    file('a.FLAC'),
+    file('a.mp3'),
+    file('leer.mp3', 0),
+    file('big.wav', 25 * MIB),
+    file('x.txt'),
+  ])
+  expect(_plItems.map(_plKey)).toEqual(['now|1', 'a|10', 'b.1|10', `big|${25 * MIB}`])
+  expect(status()).toBe(
+    '● 已保存 3 首本地歌曲 · 跳过 1 首重复 · 1 个 0 字节文件已跳过（先下载到本机） · 曲库共 4 首 · 下次打开还在；磁盘快满时浏览器可能清除它们，把本页安装成应用就能一直保留',
+  )
+  expect(await idbKeys('files')).toEqual(['a|10', 'b.1|10'])
+  expect([..._opfList.keys()]).toEqual([`big|${25 * MIB}`])
+  expect(await library()).toEqual(['a|10', 'b.1|10', `big|${25 * MIB}`])
+
+  await _plImportLocalFiles([file('a.mp3')])
+  expect(status()).toBe('● 这些歌曲都已在曲库里，无需重复添加')
+  await _plImportLocalFiles([file('x.txt')])
+  expect(status()).toBe('⚠️ 没有找到音频文件')
+  // Without a name the next start would take it for another song.
+  await _plImportLocalFiles([file('.mp3')])
+  expect(_plItems.at(-1)?.name).toBe('.mp3')
+})
+
+test('an entry without its bytes takes them from the file, where it stands', async () => {
+  const ghosts = [
+    { name: 'ghost', size: 10, opfKey: 'ghost|10' },
+    { name: 'stream', size: 10, online: true, url: 'http://x/' },
+    { name: 'stub', size: 10, bigLocalStub: true },
+  ]
+  setItems([...ghosts], 1)
+  const picked = ghosts.map(({ name }) => file(`${name}.mp3`))
+  await _plImportLocalFiles(picked)
+  expect(_plItems.map(({ name }) => name)).toEqual(ghosts.map(({ name }) => name))
+  expect(_plItems.every(isWholeHere)).toBe(true)
+  // Their disk may be unplugged now.
+  expect(_plItems.some((item) => item.file && picked.includes(item.file))).toBe(false)
+  for (const item of _plItems)
+    expect([item.opfKey, item.online, item.bigLocalStub]).toEqual([undefined, undefined, undefined])
+  expect(status()).toContain('● 已重新导入 3 首本地歌曲 · 曲库共 3 首 · 下次打开还在')
+  expect(await idbKeys('files')).toHaveLength(3)
+})
+
+test('a big song goes into chunks where files cannot be written, and counts as failed where nothing takes it', async () => {
+  vi.spyOn(FileSystemFileHandle.prototype, 'createWritable').mockRejectedValue(new Error('refused'))
+  await _plImportLocalFiles([file('big.flac', 25 * MIB)])
+  const key = `big|${25 * MIB}`
+  expect(await isFullLocal(key)).toBe(true)
+  expect(_plItems[1]).toMatchObject({ lfKey: key })
+  expect(await idbKeys('files')).toEqual([0, 1, 2, 3].map((i) => `lf:${key}:${i}`))
+
+  // The disk is full: the first big song learns it, the second is not even tried.
+  const put = IDBObjectStore.prototype.put
+  const tried = vi.fn()
+  vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (this: IDBObjectStore, value, key) {
+    if (!String(key).includes('more')) return put.call(this, value, key)
+    if (this.name === 'files') tried()
+    if (this.name === 'files') throw new DOMException('full', 'QuotaExceededError')
+    return put.call(this, value, key)
+  })
+  const two = [file('more.flac', 25 * MIB), file('more 2.flac', 25 * MIB)]
+  await _plImportLocalFiles([...two, file('small.mp3')])
+  expect(status()).toBe('⚠️ 已添加 3 首，其中 2 首没能存进本机（内存/空间不足）：重开 App 后这几首要重新导入')
+  expect(tried).toHaveBeenCalledOnce()
+
+  // With room again, the same file is no double.
+  vi.restoreAllMocks()
+  await _plImportLocalFiles([file('more.flac', 25 * MIB), file('small.mp3')])
+  expect(status()).toMatch('已重新导入 1 首本地歌曲 · 跳过 1 首重复')
+  expect([..._opfList.keys()]).toEqual([`more|${25 * MIB}`])
+})
+
+test('a store of chunks that fails leaves nothing, and takes nothing of a song whose name goes on', async () => {
+  expect(await _lfStore('a|1:b', 'a', 10, file('a'), true)).toBe(true)
+  const put = IDBObjectStore.prototype.put
+  vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (this: IDBObjectStore, value, key) {
+    return put.call(this, key === 'lf:a|1:1' ? new Blob(['damaged']) : value, key)
+  })
+  const twice = [0, 1].map(() => _lfStore('a|1', 'a', 0, file('a', 9 * MIB)))
+  expect(await Promise.all(twice)).toEqual([false, false])
+  expect(await idbKeys('files')).toEqual(['lf:a|1:b:0'])
+  expect(await idbKeys('meta', 'lf:')).toEqual(['lf:a|1:b'])
+  expect(status()).toContain('第 2/2 块')
+})
+
+test('what the browser clears away is stored again where its file is known, and asks for it elsewhere', async () => {
+  startMakeGood()
+  await _plImportLocalFiles([file('a.mp3'), file('big.wav', 25 * MIB)])
+  // Of an earlier visit.
+  setItems([..._plItems, { name: 'old', size: 10, idbKey: 'old|10', kept: 'here' }], 0)
+  _idb?.close()
+  await deleteDB(IDB_NAME)
+  const dir = await _opfSongsDir()
+  for await (const name of dir?.keys() ?? []) await dir?.removeEntry(name)
+
+  await idbDelete('files', 'any')
+  await expect.poll(() => _zvDialogEl?.textContent).toContain('浏览器清除了本机的 1 首歌（磁盘空间不足）')
+  _dialogClose()
+  expect(status()).toContain('1 首已重新保存，1 首放不下（关闭页面前仍可播放），1 首需要重新导入')
+  expect(await idbKeys('files')).toEqual(['a|10'])
+  expect(_plItems.map((item) => [item.name, isWholeHere(item), item.kept])).toEqual([
+    ['now', false, undefined],
+    ['a', true, 'here'],
+    ['big', true, undefined],
+    ['old', false, 'lost'],
+  ])
+})

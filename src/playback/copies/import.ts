@@ -1,0 +1,145 @@
+import { event } from '../../core/events'
+import { _isIOS } from '../../core/platform/platform'
+import { _bc } from '../../core/runlog/breadcrumbs'
+import { _runLog, _runLogMirror } from '../../core/runlog/runlog'
+import { setStatus } from '../../core/status/status'
+import { storedFlag, storeFlag } from '../../core/store'
+import { listChanged } from '../../songs/events'
+import { _zvRelPut } from '../../songs/import_paths'
+import { _plKey } from '../../songs/key'
+import { _plIdx, _plItems, type PlaylistItem, setItems } from '../../songs/list'
+import { _plLibReady } from '../../storage/library_ready'
+import { saveLibrary, whileImporting } from '../../storage/library_record'
+import { isUnsafe, isWholeHere } from '../../storage/song_file'
+import { _plPlay } from '../play'
+import { inTurn, makeGood } from './make_good'
+import { giveFile, storeAll } from './store_songs'
+
+// Takes the user's own files into the list, where they play at once, and stores them one after the other, so that
+// they are there at the next start. It only ever adds.
+
+export const _LOCAL_AUDIO_RE = /\.(mp3|flac|m4a|wav|ogg|aac|wma|opus)$/i
+
+/** Where a file lay in the folder that the user chose or dropped. Files of the folder picker know it themselves. */
+const filePaths = new WeakMap<File, string>()
+export const keepPath = (file: File, path: string) => void filePaths.set(file, path)
+const pathOf = (file: File) => filePaths.get(file) || file.webkitRelativePath
+
+declare module '../../core/hooks' {
+  interface Hooks {
+    /** Asks the user for songs of this device. */
+    chooseSongs(): void
+  }
+}
+
+/** Songs were added: whoever showed the way to the import may step back. */
+export const songsImported = event('songsImported')
+
+export async function _plImportLocalFiles(list: Iterable<File>) {
+  const zh = new Intl.Collator('zh')
+  const place = (file: File) => file.webkitRelativePath || file.name
+  const files = [...list]
+    .filter((file) => _LOCAL_AUDIO_RE.test(file.name) || _LOCAL_AUDIO_RE.test(file.webkitRelativePath))
+    .sort((a, b) => zh.compare(place(a), place(b)))
+  if (!files.length) {
+    setStatus('⚠️ 没有找到音频文件')
+    return
+  }
+  _runLog('import', `n=${files.length} ios=${_isIOS ? 1 : 0}`)
+  _runLogMirror()
+  setStatus(`◌ 正在导入 ${files.length} 首…`)
+  // So that it is seen: thousands of files take their time.
+  await new Promise((seen) => setTimeout(seen))
+  // In the first moments nobody knows yet which of them are here already.
+  await _plLibReady
+
+  const { added, again, empty } = sortIn(files)
+  const fresh = [...added, ...again]
+  const doubles = files.length - fresh.length - empty
+  if (!fresh.length) {
+    setStatus(
+      empty
+        ? `⚠️ 有 ${empty} 个文件在手机上是 0 字节（常见于「文件 / iCloud」里还没下载到本机），已跳过；请先把它们下载到本机再导入`
+        : '● 这些歌曲都已在曲库里，无需重复添加',
+    )
+    return
+  }
+  setItems([..._plItems, ...added])
+  for (const item of added) _zvRelPut(_plKey(item), pathOf(item.file as File))
+  listChanged()
+  if (added[0] && _plIdx < 0) _plPlay(_plItems.indexOf(added[0]))
+  songsImported()
+  const note = (count: number, text: string) => (count ? text : '')
+  // Named first: what a closed page leaves behind then belongs to a song, not to nobody.
+  const named = await saveLibrary().then(
+    () => true,
+    () => false,
+  )
+  setStatus(
+    `● 已添加 ${added.length} 首本地歌曲${note(again.length, `、重新导入 ${again.length} 首`)}` +
+      note(doubles, `（跳过 ${doubles} 首重复）`) +
+      note(empty, `（另有 ${empty} 个 0 字节文件已跳过：请先在「文件」里下载到本机再导入）`) +
+      '，正在保存…',
+  )
+  try {
+    const [failed, allHere] = await inTurn(async () => {
+      const failed = await whileImporting(() => storeAll(fresh))
+      await saveLibrary({ durability: 'strict' }).catch((error) => {
+        // A full disk: the songs are found by the names that were written first.
+        if (!named) throw error
+      })
+      return [failed, await makeGood()]
+    })
+    // The user knows what has happened.
+    if (!allHere) return
+    const head = added.length
+      ? `已保存 ${added.length} 首本地歌曲${note(again.length, `、重新导入 ${again.length} 首`)}`
+      : `已重新导入 ${again.length} 首本地歌曲`
+    setStatus(
+      failed
+        ? `⚠️ 已添加 ${fresh.length} 首，其中 ${failed} 首没能存进本机（内存/空间不足）：重开 App 后这几首要重新导入`
+        : `● ${head}${note(doubles, ` · 跳过 ${doubles} 首重复`)}` +
+            note(empty, ` · ${empty} 个 0 字节文件已跳过（先下载到本机）`) +
+            ` · 曲库共 ${_plItems.length} 首 · 下次打开还在${await warnOnce()}`,
+    )
+  } catch (error) {
+    setStatus(`⚠️ 曲库保存失败（本次仍可播放）：${(error as Error).message || error}`)
+  }
+}
+
+const WARNED = 'zv_persist_told'
+/** Asks the browser to keep the songs when the disk runs full: after an import it knows why. While it refuses, the user
+ *  reads once what helps. */
+async function warnOnce() {
+  const keeps = await navigator.storage?.persist?.().catch(() => false)
+  if (keeps || storedFlag(WARNED)) return ''
+  storeFlag(WARNED, true)
+  return '；磁盘快满时浏览器可能清除它们，把本页安装成应用就能一直保留'
+}
+
+/** Makes entries of the files. One whose song stands in the list without its bytes gives them to it. */
+function sortIn(files: File[]) {
+  const known = new Map(_plItems.map((item) => [_plKey(item), item]))
+  const added: PlaylistItem[] = []
+  const again: PlaylistItem[] = []
+  let empty = 0
+  for (const file of files) {
+    if (!file.size) {
+      empty++
+      _bc(`import skip 0-byte: ${file.name}`)
+      continue
+    }
+    const [, name = file.name, ext = ''] = /^(.+)\.([^.]*)$/s.exec(file.name) ?? []
+    const item: PlaylistItem = { name, size: file.size, file, url: '', ext }
+    const key = _plKey(item)
+    const old = known.get(key)
+    if (!old) {
+      known.set(key, item)
+      added.push(item)
+    } else if (!isWholeHere(old) || isUnsafe(old)) {
+      giveFile(old, item)
+      again.push(old)
+    }
+  }
+  return { added, again, empty }
+}

@@ -1,0 +1,97 @@
+import { databaseLost, idbKeys } from '../../core/db/db'
+import { setStatus } from '../../core/status/status'
+import { copiesDeleted, listChanged } from '../../songs/events'
+import { _plKey } from '../../songs/key'
+import { _plItems, indexOfKey, type PlaylistItem } from '../../songs/list'
+import { _lfSegKey } from '../../storage/chunks'
+import { noteCached } from '../../storage/download_state'
+import { saveLibrary, whileImporting } from '../../storage/library_record'
+import { tellCleared } from '../../storage/lost_songs'
+import { _opfList, filesNow, noteHeld } from '../../storage/private_store'
+import { chosenFile, giveFile, storeAll, tooMuch } from './store_songs'
+
+// Browsers delete all that a site has stored when the disk runs full, also while its page is open. Songs whose files can
+// still be read are stored again; the others stay in the list and ask for theirs.
+
+/** The storage was cleared by hand, not because the disk is full. */
+let byUser = false
+
+let last: Promise<unknown> = Promise.resolve()
+/** One import, or repair, after the other. */
+export function inTurn<T>(work: () => Promise<T>): Promise<T> {
+  const next = last.catch(() => {}).then(work)
+  last = next
+  return next
+}
+
+/** Songs that should be on this device and are not. */
+async function missing(): Promise<PlaylistItem[]> {
+  // In this order: big songs move from the one into the other.
+  const held = new Set(await idbKeys('files'))
+  const files = await filesNow()
+  for (const key of _opfList.keys())
+    if (files && !files.has(key)) {
+      noteHeld(key, null)
+      noteCached(key, null)
+    }
+  return _plItems.filter((item) => {
+    const key = _plKey(item)
+    return item.kept === 'here' && !(held.has(key) || held.has(_lfSegKey(key, 0)) || !files || files.has(key))
+  })
+}
+
+const isReadable = (file: File) =>
+  file
+    .slice(-1)
+    .arrayBuffer()
+    .then(
+      () => true,
+      () => false,
+    )
+
+/** Looks whether every song is where it should be, and stores again what is not. True when that was nothing; else the
+ *  user was told what has happened. */
+export async function makeGood(): Promise<boolean> {
+  const gone = await missing()
+  if (!gone.length) return true
+  if (!byUser) tooMuch()
+  setStatus(`⚠️ 浏览器清除了本机的 ${gone.length} 首歌，正在重新保存…`)
+  const again: PlaylistItem[] = []
+  let lost = 0
+  for (const item of gone) {
+    const key = _plKey(item)
+    const file = chosenFile(key) ?? item.file
+    if (file && (await isReadable(file))) {
+      giveFile(item, { ...item, file })
+      again.push(item)
+    } else {
+      Object.assign(item, { file: null, url: '', idbKey: '', lfKey: '', opfKey: key, kept: 'lost' })
+      lost++
+    }
+  }
+  // As many as possible.
+  again.sort((a, b) => (a.size ?? 0) - (b.size ?? 0))
+  await saveLibrary().catch(() => {})
+  const failed = await whileImporting(() => storeAll(again))
+  await saveLibrary().catch(() => {})
+  listChanged()
+  const why = byUser ? '网站数据被清除' : '磁盘空间不足'
+  setStatus(
+    `⚠️ 浏览器清除了本机的歌（${why}）：${again.length - failed} 首已重新保存` +
+      (failed ? `，${failed} 首放不下（关闭页面前仍可播放）` : '') +
+      (lost ? `，${lost} 首需要重新导入` : ''),
+  )
+  if (lost) tellCleared(lost, why)
+  return false
+}
+
+export function startMakeGood() {
+  // Nothing that the user has deleted is missing.
+  copiesDeleted.on((keys) => {
+    for (const key of keys) delete _plItems[indexOfKey(key)]?.kept
+  })
+  databaseLost.on((now) => {
+    byUser = now
+    void inTurn(makeGood).catch(() => {})
+  })
+}

@@ -1,0 +1,87 @@
+import { beforeEach, expect, test } from 'vitest'
+import { tone } from '../../../test/tone'
+import { playerAudio, startElement } from '../../audio/element'
+import { idbDel, idbGet, idbKeys, idbPut, openDatabase } from '../../core/db/db'
+import { startStatus } from '../../core/status/status'
+import { _plLikedKeys, _plRecentKeys, _plToggleLike, _plUnlikeTs } from '../../songs/favourites'
+import { _plKey } from '../../songs/key'
+import { _plIdx, _plItems, type PlaylistItem, setItems } from '../../songs/list'
+import { _plLibReadyResolve } from '../../storage/library_ready'
+import { saveLibrary } from '../../storage/library_record'
+import { _opfStoreLocalFile, opfFile } from '../../storage/private_store'
+import { noteRemoved, REMOVED } from '../../storage/removed_notes'
+import { _plPlay } from '../play'
+import { finishDeletions } from './cache_delete'
+import { removeSongs, startRemoveSongs } from './remove_songs'
+
+const song = (name: string): PlaylistItem => {
+  const file = tone(name, 5)
+  return { name, file, size: file.size }
+}
+const names = () => _plItems.map(({ name }) => name)
+const keys = (...of: string[]) => _plItems.filter(({ name }) => of.includes(name)).map(_plKey)
+const recorded = async () =>
+  ((await idbGet<{ name: string }[]>('meta', 'library')) ?? []).map(({ name }) => name)
+
+beforeEach(async () => {
+  startStatus()
+  startElement()
+  await openDatabase()
+  _plLibReadyResolve()
+  for (const store of ['files', 'meta'] as const) await idbDel(store, await idbKeys(store))
+  localStorage.clear()
+  setItems(['a', 'b', 'c', 'd'].map(song), -1)
+  await saveLibrary()
+})
+
+test('everything that would bring a song back is gone, and nothing of its neighbour', async () => {
+  const [a = '', b = ''] = keys('a', 'b')
+  const file = _plItems[0]?.file as File
+  const theirs = [a, `lf:${a}:0`, `dl:${a}:12`, `${a}.s0`]
+  const others = [b, `lf:${a}:b|1:0`, `lf:${b}:0`]
+  for (const key of [...theirs, ...others]) await idbPut('files', key, 1)
+  for (const key of [`lf:${a}`, `dl:${a}`, `lf:${b}`]) await idbPut('meta', key, 1)
+  await _opfStoreLocalFile(a, 'a', file.size, file)
+  _plToggleLike(_plItems[0])
+  await removeSongs([a])
+  expect((await idbKeys('files')).sort()).toEqual(others.sort())
+  expect(await idbKeys('meta')).toEqual(expect.arrayContaining([`lf:${b}`]))
+  expect((await idbKeys('meta')).filter((key) => key.endsWith(a))).toEqual([])
+  expect([await opfFile(a), _plLikedKeys.has(a), _plRecentKeys.includes(a)]).toEqual([null, false, false])
+  expect(_plUnlikeTs.get(a)).toBeGreaterThan(0) // or another device likes it again
+  expect([names(), await recorded()]).toEqual([
+    ['b', 'c', 'd'],
+    ['b', 'c', 'd'],
+  ])
+})
+
+test.each([
+  { playing: 1, gone: ['a', 'b'], next: 'c' },
+  { playing: 3, gone: ['d'], next: 'c' },
+  { playing: 2, gone: ['a'], next: 'c' },
+])('of a b c d, number $playing plays and $gone go: $next is heard', async ({ playing, gone, next }) => {
+  _plPlay(playing)
+  await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(0.1)
+  await removeSongs(keys(...gone))
+  expect(_plItems[_plIdx]?.name).toBe(next)
+  await expect.poll(() => playerAudio.paused).toBe(false)
+  await removeSongs(_plItems.map(_plKey))
+  expect([_plIdx, playerAudio.paused, playerAudio.getAttribute('src')]).toEqual([-1, true, null])
+})
+
+test('a page that was closed too early goes on at the next start; a song that came again stays', async () => {
+  for (const key of keys('a', 'b')) await idbPut('files', key, 1)
+  noteRemoved(keys('a', 'b'))
+  setItems(_plItems.slice(1), -1) // imported anew
+  await saveLibrary()
+  await finishDeletions()
+  expect([await idbKeys('files'), (await recorded()).sort()]).toEqual([keys('b'), ['b', 'c', 'd']])
+})
+
+test('other tabs drop the song too', async () => {
+  startRemoveSongs()
+  const newValue = JSON.stringify(keys('b'))
+  dispatchEvent(new StorageEvent('storage', { key: REMOVED, newValue }))
+  expect(names()).toEqual(['a', 'c', 'd'])
+  await expect.poll(recorded).toEqual(['a', 'c', 'd'])
+})

@@ -1,0 +1,74 @@
+import { _zvFadeOutNow } from '../../audio/output'
+import { hooks } from '../../core/hooks'
+import { onStoredElsewhere } from '../../core/store'
+import { listChanged, songsRemoved } from '../../songs/events'
+import { forgetMarks } from '../../songs/favourites'
+import { _plKey } from '../../songs/key'
+import { _plIdx, _plItems, currentItem, setItems, setSwitching } from '../../songs/list'
+import { saveLibrary } from '../../storage/library_record'
+import { noteRemoved, REMOVED, removedSongs } from '../../storage/removed_notes'
+import { deleteSongs } from '../../storage/removed_songs'
+import { isPlaying } from '../fades'
+import { playOn } from '../play'
+import { _plSyncPlayUi, takeAway } from '../player'
+import { askToPlay, stillWanted } from '../request'
+import { endDownload } from './download_cache'
+
+// Removes songs from the list, with all that would bring them back: likes, recent plays, stored bytes, tables. The
+// files that they were imported from stay untouched.
+
+const FADE_MS = 185
+
+/** The list is without them at once. Resolves when nothing of them is stored any more; rejects when the device's
+ *  database refuses. Should the page close first, the next start finishes it. */
+export async function removeSongs(keys: readonly string[]) {
+  noteRemoved(keys)
+  await takeOut(new Set(keys), true)
+  await deleteSongs(keys)
+}
+
+/** Takes the songs out of the list. Resolves when the player reads from none of them. */
+function takeOut(keys: ReadonlySet<string>, goOn: boolean): Promise<void> {
+  const current = currentItem()
+  const stays = (item: { name: string }) => !keys.has(_plKey(item))
+  const gone = _plItems.filter((item) => !stays(item))
+  const rest = _plItems.filter(stays)
+  let left = Promise.resolve()
+  if (!current || stays(current)) setItems(rest, current ? rest.indexOf(current) : -1)
+  else {
+    // The song that followed, or the last one.
+    const next = Math.min(_plItems.slice(0, _plIdx).filter(stays).length, rest.length - 1)
+    setItems(rest, next)
+    left = leave(goOn)
+  }
+  for (const item of gone) endDownload(_plKey(item))
+  forgetMarks(keys)
+  songsRemoved([...keys])
+  listChanged()
+  return left.then(() => {
+    for (const { url } of gone) if (url?.startsWith('blob:')) URL.revokeObjectURL(url)
+  })
+}
+
+/** The playing song was removed: it fades out, and the one that has taken its place follows. */
+async function leave(goOn: boolean) {
+  const item = currentItem()
+  const request = askToPlay({ auto: !goOn })
+  hooks.crossfadeAbort?.()
+  setSwitching(!!item)
+  if (_zvFadeOutNow()) await new Promise((done) => setTimeout(done, FADE_MS))
+  if (!stillWanted(request)) return // another song has taken over
+  takeAway()
+  if (!item || !goOn || !playOn(item, request)) _plSyncPlayUi(false)
+}
+
+export function startRemoveSongs() {
+  // This tab would write them into the library again.
+  onStoredElsewhere([REMOVED], (value) => {
+    const removed = new Set<string>(value ? JSON.parse(value) : removedSongs())
+    const here = _plItems.map(_plKey).filter((key) => removed.has(key))
+    if (!here.length) return
+    void takeOut(new Set(here), isPlaying())
+    void saveLibrary().catch(() => {})
+  })
+}

@@ -1,0 +1,91 @@
+import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { tone } from '../../../test/tone'
+import { _rt } from '../../audio/chain'
+import { _plRebuildAudioEl, playerAudio, startElement } from '../../audio/element'
+import { measured, setSource } from '../../audio/features'
+import { _plEnsureRealtime, startLink } from '../../audio/link'
+import { startOutput } from '../../audio/output'
+import { startStatus } from '../../core/status/status'
+import { _plIdx, type PlaylistItem, setItems, setManualPause, setPlayMode } from '../../songs/list'
+import { isCurrent, whenLeft } from '../../storage/when_left'
+import { _plPause, startFades } from '../fades'
+import { startElementEvents } from '../next/element_events'
+import { _plPlay } from '../play'
+import { currentMix, dragMix, releaseMix, setXfLength, startCrossfade, startMix } from './crossfade'
+
+const song = (name: string): PlaylistItem => {
+  const file = tone(name, 30)
+  return { name, file, url: URL.createObjectURL(file) }
+}
+const state = () => window.__zvXfade.state()
+const main = () => _rt?.main.gain.value
+
+beforeAll(() => {
+  startLink()
+  startFades()
+  startElementEvents()
+  startCrossfade()
+})
+beforeEach(async () => {
+  startStatus()
+  startElement()
+  startOutput()
+  _plRebuildAudioEl() // the graph has none of this one
+  setPlayMode('loop')
+  setManualPause(false)
+  setXfLength(3)
+  setItems([song('a'), song('b')], 0)
+  _plPlay(0, { at: 5 })
+  await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(5)
+  setSource('player')
+  await expect.poll(() => _plEnsureRealtime() && !!_rt, { timeout: 5000 }).toBe(true)
+})
+
+const fades = () => expect.poll(() => currentMix()?.stage, { timeout: 12_000 }).toBe('fade')
+
+test('two songs change places at equal power; a pause leaves the new one at full level', async () => {
+  const old = playerAudio.src
+  let left = false
+  expect(startMix()).toBe(true)
+  expect(startMix()).toBe(false)
+  await fades()
+  expect(_plIdx).toBe(1)
+  expect(playerAudio.src).not.toBe(old)
+  // The old song is still read, though another one is the current one.
+  expect(isCurrent('a')).toBe(false)
+
+  dragMix(0.5)
+  await expect.poll(main).toBeCloseTo(Math.SQRT1_2, 2)
+  expect(state().ghost).toBeCloseTo(Math.SQRT1_2, 2)
+  releaseMix(false)
+  _plPause()
+  expect(currentMix()).toBe(null)
+  await expect.poll(main).toBe(1)
+  whenLeft('a', () => {
+    left = true
+  })
+  await expect.poll(() => left).toBe(true)
+})
+
+test('with a sure tempo the next song waits for the beat, and the fade lasts whole bars', async () => {
+  Object.assign(measured, { bpm: 120, bpmSure: true, beatAt: performance.now() / 1000 })
+  expect(startMix()).toBe(true)
+  await fades()
+  expect(state()).toMatchObject({ bpm: 120, dur: 4 })
+  expect(state().phase).toBeGreaterThanOrEqual(0)
+})
+
+test('a source that the second element cannot read ends the mix; the song plays on', async () => {
+  URL.revokeObjectURL(playerAudio.src)
+  expect(startMix()).toBe(true)
+  await expect.poll(currentMix).toBe(null)
+  expect([_plIdx, playerAudio.paused, main()]).toEqual([0, false, 1])
+})
+
+test('no mix in the last song of the evening, nor over a paused one', async () => {
+  setPlayMode('one')
+  expect(startMix()).toBe(false)
+  setPlayMode('loop')
+  _plPause()
+  expect(startMix()).toBe(false)
+})

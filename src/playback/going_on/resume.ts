@@ -1,0 +1,119 @@
+import { _rt } from '../../audio/chain'
+import { wakeAudioCtx } from '../../audio/context'
+import { hasSource, playerAudio } from '../../audio/element'
+import { _plEnsureRealtime } from '../../audio/link'
+import { _spectrumOn, throughGraph } from '../../audio/spectrum_mode'
+import { _isAndroid, _isIOS, inAppShell, isStandalone } from '../../core/platform/platform'
+import { setStatus } from '../../core/status/status'
+import {
+  _plAutoResume,
+  _plIdx,
+  currentItem,
+  setAutoResume,
+  setManualPause,
+  setSwitching,
+} from '../../songs/list'
+import { keepPlaying } from '../fades'
+import { _plPlay } from '../play'
+import { _plSyncPlayUi } from '../player'
+import { _rtBgPending, leftAt, restoring, setRtBgPending } from './interrupted'
+
+/** ▶: the current song goes on, whatever happened to its source. */
+export function _plResume() {
+  const item = currentItem()
+  const el = playerAudio
+  if (!item) return restoring ? playRestored(restoring) : _plPlay(0)
+  // At its end it begins anew. What the player still has may be only the last part of it.
+  if (el.ended) return _plPlay(_plIdx)
+  if (!hasSource() || el.error) return _plPlay(_plIdx, { at: leftAt?.item === item ? leftAt.sec : 0 })
+  setManualPause(false)
+  if (keepPlaying()) return _plSyncPlayUi(true)
+  if (!el.paused && !el.ended) {
+    if (_rt) wakeAudioCtx()
+    return
+  }
+  setSwitching(true)
+  if (throughGraph()) resumeRealtime(el)
+  else play(el)
+}
+
+/** ▶ was pressed while the page still starts: the last song is meant. */
+let early = false
+function playRestored(restored: Promise<void>) {
+  if (early) return
+  early = true
+  const go = () => {
+    early = false
+    if (playerAudio.paused) _plResume()
+  }
+  restored.then(go, go)
+}
+
+const play = (el: HTMLMediaElement) => el.play().catch(() => setSwitching(false))
+
+/** The sound runs through the audio graph, whose context may start only inside the user's gesture. */
+function resumeRealtime(el: HTMLMediaElement) {
+  const pending = _rtBgPending
+  setRtBgPending(false)
+  wakeAudioCtx()
+  const known = el.readyState >= HTMLMediaElement.HAVE_METADATA
+  // Asked for inside the gesture even without data: later starts of this element then need no gesture.
+  void play(el)
+  if (!known) {
+    el.addEventListener('loadedmetadata', () => el === playerAudio && el.paused && void play(el), {
+      once: true,
+    })
+    if (pending) setStatus('⏳ 正在恢复实时播放…')
+  }
+  // The chain is linked once the song sounds natively.
+  setTimeout(() => _spectrumOn && !_rt && _plEnsureRealtime(), 400)
+}
+
+const RESUME_MS = 5000
+let resumeTimer = 0
+
+export function _plResumeClear() {
+  clearTimeout(resumeTimer)
+  resumeTimer = 0
+}
+
+/** The page is back after an interruption. One try, 5 s later: the user can end the call or the video first, and the
+ *  player never fights another app for the sound. */
+export function _plResumeDelayed() {
+  _plResumeClear()
+  if (toResume()) resumeTimer = window.setTimeout(autoResume, RESUME_MS)
+}
+
+function toResume() {
+  if (!_plAutoResume || !currentItem()) return false
+  const el = playerAudio
+  if (!el.paused) setAutoResume(false)
+  return el.paused && !el.error && hasSource()
+}
+
+async function autoResume() {
+  resumeTimer = 0
+  if (!toResume() || document.hidden) return
+  try {
+    await playerAudio.play()
+  } catch {
+    return // The interruption still holds the sound; the user resumes by hand.
+  }
+  setAutoResume(false)
+  setStatus('▶ 已自动恢复播放')
+}
+
+let hinted = false
+
+/** Tells once a page, on phones, how music goes on in the background. */
+export function _plCheckBgMode() {
+  if (hinted) return
+  hinted = true
+  if (inAppShell || isStandalone || !/^https?:$/.test(location.protocol)) return
+  const hint = _isIOS
+    ? '💡 想切后台/锁屏继续播放：点「分享→添加到主屏幕」后从桌面图标进入'
+    : _isAndroid
+      ? '💡 想切后台继续播放：浏览器菜单「添加到主屏幕」，从桌面图标进入'
+      : ''
+  if (hint) setTimeout(setStatus, 400, hint)
+}

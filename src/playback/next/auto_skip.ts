@@ -1,0 +1,128 @@
+import { onPlayer, playerAudio } from '../../audio/element'
+import { event } from '../../core/events'
+import { setStatus } from '../../core/status/status'
+import { storedFlag, storeFlag } from '../../core/store'
+import { _plKey } from '../../songs/key'
+import { currentItem } from '../../songs/list'
+import { _zvTitle } from '../../songs/tags'
+import { _plNext, _plNextPeekKey } from '../transport'
+
+// A song that cannot be played is skipped, after a moment in which it may still recover. Three in a row are no
+// accident any more: then the switch turns itself off and says so.
+
+const KEY = 'zv_skip_bad'
+const FIRST_MS = 3000
+/** The same song has failed again: no need to wait as long. */
+const AGAIN_MS = 1200
+const MOST = 3
+
+export let _zvSkipBadOn = true
+export const skipBadChanged = event('skipBadChanged')
+/** Automatic skips since a song last sounded. */
+let streak = 0
+/** The song whose errors are counted. */
+let failing = { key: '', errors: 0 }
+let timer = 0
+
+/** Until when another way to the song is being tried: the decision waits for it. */
+let retryUntil = 0
+export function retryRuns(ms: number) {
+  retryUntil = ms && Date.now() + ms
+}
+
+interface Situation {
+  enabled: boolean
+  sameKey: boolean
+  playing: boolean
+  readyState: number
+  hasNext: boolean
+  streak: number
+}
+export function _zvSkipBadDecide(s: Situation) {
+  if (!s.enabled) return 'off'
+  if (!s.sameKey) return 'stale'
+  if (s.playing || s.readyState >= HTMLMediaElement.HAVE_FUTURE_DATA) return 'recovered'
+  if (!s.hasNext) return 'last'
+  return s.streak >= MOST ? 'trip' : 'skip'
+}
+
+/** The current song has failed. True when a decision about it will follow. */
+export function _zvSkipBadNote(el: HTMLMediaElement): boolean {
+  const item = currentItem()
+  if (!_zvSkipBadOn || el !== playerAudio || !item) return false
+  const key = _plKey(item)
+  if (key !== failing.key) failing = { key, errors: 0 }
+  failing.errors++
+  decideIn(failing.errors > 1 ? AGAIN_MS : FIRST_MS, el, key)
+  return true
+}
+
+function decideIn(ms: number, el: HTMLMediaElement, key: string) {
+  clearTimeout(timer)
+  timer = window.setTimeout(() => {
+    const item = currentItem()
+    if (!item || _plKey(item) !== key || el !== playerAudio) return
+    const wait = retryUntil - Date.now()
+    if (wait > 0 && el.error) return decideIn(Math.min(wait, AGAIN_MS), el, key)
+    // A song that breaks off keeps its data, and what is left of it may even look as if it played.
+    const broken = !!el.error
+    const decision = _zvSkipBadDecide({
+      enabled: _zvSkipBadOn,
+      sameKey: true,
+      playing: !broken && !el.paused && el.readyState >= HTMLMediaElement.HAVE_FUTURE_DATA,
+      readyState: broken ? 0 : el.readyState,
+      hasNext: !!_plNextPeekKey(),
+      streak,
+    })
+    if (decision === 'skip') {
+      streak++
+      setStatus(`⚠ 无法播放，已自动跳过：${_zvTitle(item)}`)
+      _plNext()
+    } else if (decision === 'trip') {
+      _zvSkipBadSet(false)
+      setStatus('⚠ 连续 3 首无法播放，已停止自动跳过（可在设置里重开）')
+    } else if (decision === 'last') setStatus('⚠ 这首歌无法播放（暂无下一首可跳过）')
+  }, ms)
+}
+
+/** A song sounds: whatever failed before is forgiven. */
+export function _zvSkipBadOk() {
+  clearTimeout(timer)
+  failing = { key: '', errors: 0 }
+  streak = retryUntil = 0
+}
+
+export function _zvSkipBadSet(on: boolean): boolean {
+  _zvSkipBadOn = on
+  storeFlag(KEY, on)
+  skipBadChanged()
+  if (on) {
+    _zvSkipBadOk()
+    // The song that is stuck sends no further error, and it is why the user came here.
+    setTimeout(() => playerAudio.error && _zvSkipBadNote(playerAudio))
+  } else clearTimeout(timer)
+  return on
+}
+
+const __zvSkipBad = {
+  get: () => _zvSkipBadOn,
+  set: _zvSkipBadSet,
+  decide: _zvSkipBadDecide,
+  note: _zvSkipBadNote,
+  ok: _zvSkipBadOk,
+  streak: () => streak,
+}
+
+declare global {
+  interface Window {
+    __zvSkipBad: typeof __zvSkipBad
+    __zvSkipBadNote: typeof _zvSkipBadNote
+    __zvSkipBadOk: typeof _zvSkipBadOk
+  }
+}
+
+export function startAutoSkip() {
+  _zvSkipBadOn = storedFlag(KEY, true)
+  onPlayer('playing', _zvSkipBadOk)
+  Object.assign(window, { __zvSkipBad, __zvSkipBadNote: _zvSkipBadNote, __zvSkipBadOk: _zvSkipBadOk })
+}

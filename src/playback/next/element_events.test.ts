@@ -1,0 +1,216 @@
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { tone } from '../../../test/tone'
+import { _plRebuildAudioEl, loadSource, onPlayer, playerAudio, startElement } from '../../audio/element'
+import { _setVolume, chainVolume } from '../../audio/output'
+import { startStatus } from '../../core/status/status'
+import { setOnlineList } from '../../online/cloud_rows'
+import {
+  _plAutoResume,
+  _plIdx,
+  _plItems,
+  type PlaylistItem,
+  setItems,
+  setManualPause,
+  setPlayMode,
+} from '../../songs/list'
+import { setLeftAt } from '../going_on/interrupted'
+import { _plPlay } from '../play'
+import { songTime } from '../position'
+import { setSrcKeys } from '../transport'
+import { _zvSkipBadSet, startAutoSkip } from './auto_skip'
+import { startElementEvents } from './element_events'
+import { startErrors } from './errors'
+import { startFailing } from './failing'
+
+const song = (name: string, file: File): PlaylistItem => ({ name, file, url: URL.createObjectURL(file) })
+const broken = () => song('broken', new File(['not a song'], 'x.mp3'))
+const good = (name: string, seconds = 60) => song(name, tone(name, seconds))
+const status = () => document.getElementById('status')?.textContent
+const sounds = () => expect.poll(() => playerAudio.currentTime).toBeGreaterThan(0)
+const loaded = () => expect.poll(() => playerAudio.readyState).toBeGreaterThan(1)
+
+beforeAll(() => {
+  // They listen on the document, for every element to come.
+  startElementEvents()
+  startErrors()
+  startFailing()
+  startAutoSkip()
+})
+beforeEach(() => {
+  startStatus()
+  startElement()
+  setPlayMode('loop')
+  setManualPause(false)
+  _zvSkipBadSet(true)
+})
+afterEach(() => {
+  vi.useRealTimers()
+  playerAudio.removeAttribute('src')
+  playerAudio.load()
+})
+
+test('a source begins where it is told to, and anew when it is shorter than that', async () => {
+  const { url = '' } = good('a', 3)
+  loadSource(url, 2)
+  expect(playerAudio.currentTime).toBe(2)
+  await loaded()
+  expect(playerAudio.currentTime).toBe(2)
+  loadSource(url, 60)
+  await loaded()
+  await expect.poll(() => playerAudio.currentTime).toBe(0)
+})
+
+test('a fresh element goes on with song, place, volume and sound', async () => {
+  setItems([good('a')], 0)
+  _plPlay(0, { at: 2 })
+  await sounds()
+  const old = playerAudio
+  _setVolume(0.4, false)
+  const pauses = vi.fn()
+  onPlayer('pause', pauses)
+  _plRebuildAudioEl()
+  expect(document.getElementById('playerAudio')).toBe(playerAudio)
+  expect(old.getAttribute('src')).toBeNull()
+  await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(2.1)
+  await expect.poll(() => chainVolume()?.gain.value).toBeCloseTo(0.4)
+  expect([playerAudio.paused, pauses.mock.calls.length]).toEqual([false, 0])
+  _setVolume(1, false)
+})
+
+test('the end of a song leads to the next one, once', async () => {
+  setItems([good('a', 3), good('b'), good('c')], 0)
+  _plPlay(0, { at: 2.8 })
+  await expect.poll(() => _plIdx).toBe(1)
+  await sounds()
+  expect(_plIdx).toBe(1)
+})
+
+test('the next song lies ready and takes over in another element, from its first note', async () => {
+  setItems([good('a', 4), good('b'), good('c')], 0)
+  _plPlay(0, { at: 1 })
+  await sounds()
+  const old = playerAudio
+  await expect.poll(() => _plIdx, { timeout: 9000 }).toBe(1)
+  expect([playerAudio === old, playerAudio.volume, playerAudio.id]).toEqual([false, 1, 'playerAudio'])
+  await sounds()
+  await expect.poll(() => old.ended).toBe(true)
+  expect([_plIdx, playerAudio.paused]).toEqual([1, false])
+})
+
+test('a song on repeat begins again', async () => {
+  setItems([good('a', 3), good('b')], 0)
+  setPlayMode('one')
+  _plPlay(0, { at: 2.8 })
+  await expect.poll(() => status()).toBe('🔂 单曲循环')
+  await expect.poll(() => songTime()).toBeLessThan(2)
+  expect([_plIdx, playerAudio.paused]).toEqual([0, false])
+})
+
+test('only a pause from outside lets the song go on by itself', async () => {
+  setItems([good('a')], 0)
+  _plPlay(0, { at: 1 })
+  await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(1.1)
+  setManualPause(true)
+  playerAudio.pause()
+  await new Promise((paused) => onPlayer('pause', paused as () => void))
+  expect(_plAutoResume).toBe(false)
+  await playerAudio.play()
+  setManualPause(false)
+  playerAudio.pause()
+  await expect.poll(() => _plAutoResume).toBe(true)
+  expect(status()).toBe('📞 已暂停，返回QiravoDJ 5 秒后自动恢复')
+})
+
+test('a song that was stored while it streamed goes on from here when the stream fails', async () => {
+  setItems([good('a'), good('b')], 0)
+  loadSource('/api/online/file?id=gone', 2)
+  playerAudio.play().catch(() => {})
+  await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(2)
+  expect([_plIdx, playerAudio.src]).toEqual([0, expect.stringContaining('blob:')])
+})
+
+test('a broken song is skipped after a moment, and named', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  setItems([broken(), good('b')], 0)
+  _plPlay(0)
+  await failed()
+  vi.advanceTimersByTime(2900)
+  expect(_plIdx).toBe(0)
+  vi.advanceTimersByTime(200)
+  expect([_plIdx, status()]).toEqual([1, '⚠ 无法播放，已自动跳过：broken'])
+})
+
+test('a broken song that was only laid ready starts nothing', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  const item = broken()
+  setItems([item, good('b')], 0)
+  setLeftAt(item, 12)
+  loadSource(item.url ?? '', 12)
+  await failed()
+  vi.advanceTimersByTime(9000)
+  expect([_plIdx, status(), songTime()]).toEqual([0, '', 12])
+})
+
+test('four broken songs in a row switch the skipping off', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  setItems(
+    [1, 2, 3, 4, 5].map((n) => ({ ...broken(), name: `broken ${n}` })),
+    0,
+  )
+  _plPlay(0)
+  for (let n = 0; n < 4; n++) {
+    expect(_plIdx).toBe(n)
+    await failed()
+    vi.advanceTimersByTime(3100)
+  }
+  expect([_plIdx, window.__zvSkipBad.get()]).toEqual([3, false])
+  expect(status()).toBe('⚠ 连续 3 首无法播放，已停止自动跳过（可在设置里重开）')
+})
+
+/** The player reports the error of the song that was just given to it. */
+const failed = () => new Promise<void>((done) => onPlayer('error', () => done()))
+
+test('a song that its worker does not deliver plays in another way, where it stood', async () => {
+  const postMessage = vi.fn()
+  const worker = vi.spyOn(navigator.serviceWorker, 'controller', 'get')
+  worker.mockReturnValue({ postMessage } as object as ServiceWorker)
+  setItems([{ ...good('A'), idbKey: 'A' }], -1)
+  _plPlay(0, { at: 20 })
+  expect(playerAudio.src).toContain('/localstream/A')
+  await expect.poll(() => playerAudio.src).toMatch('blob:')
+  expect(postMessage).toHaveBeenCalledTimes(2)
+  await loaded()
+  expect(songTime()).toBeGreaterThanOrEqual(20)
+  worker.mockRestore()
+})
+
+test('a song that its library has no more is looked for once, then it is dead and another one plays', async () => {
+  const file = vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('offline'))
+  const url = `${location.origin}/api/online/file?id=1`
+  setItems([{ name: 'far', size: 1, online: true, oid: '1', lib: 'home', url }, good('B')], -1)
+  _plPlay(0)
+  await expect.poll(() => _plIdx, { timeout: 15_000 }).toBe(1)
+  expect(_plItems[0]?._dead).toBe(true)
+  file.mockRestore()
+})
+
+test('a broken song of a library that answers blames nobody, and the next one that was shown follows', async () => {
+  const server = vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json({}))
+  const url = `${location.origin}/api/online/file?id=`
+  const next = { id: '2', name: 'next', size: 2, fkey: 'next|2' }
+  setOnlineList([next])
+  setItems([{ name: 'far', size: 1, online: true, oid: '1', lib: 'home', url: `${url}1` }], -1)
+  setSrcKeys(['far|1', next.fkey])
+  _plPlay(0)
+  let said = ''
+  const heard = new MutationObserver((all) => {
+    for (const { addedNodes } of all) said += addedNodes[0]?.textContent ?? ''
+  })
+  heard.observe(document.getElementById('status') as HTMLElement, { childList: true })
+  await expect.poll(() => _plItems[_plIdx]?.name, { timeout: 15_000 }).toBe('next')
+  await expect.poll(() => said).toContain('⚠ 无法播放，已自动跳过：far')
+  heard.disconnect()
+  expect(said).not.toContain('下线')
+  setSrcKeys(null)
+  server.mockRestore()
+})

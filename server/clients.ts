@@ -148,21 +148,21 @@ export function createClients(store: Store, owner: Owner) {
       keep(call, body.cid, 'diag', body)
       return { ok: true }
     },
-    /** Asks every page for a snapshot; it comes with the next heartbeats. */
-    'POST /panel/diag-request': (call) => {
-      owner.check(call)
-      wantDiag = Date.now()
-      return { ok: true }
-    },
-    'GET /panel/client-diag': (call) => {
-      owner.check(call)
-      const row = store.get<{ doc: string }>(
-        "select doc from told where cid = ? and kind = 'diag'",
-        call.query.get('cid') ?? '',
-      )
-      if (!row) throw new Refusal(404, '这个客户端还没有上报诊断')
-      return { ok: true, diag: JSON.parse(row.doc).diag }
-    },
+    ...owner.guard({
+      /** Asks every page for a snapshot; it comes with the next heartbeats. */
+      'POST /panel/diag-request': () => {
+        wantDiag = Date.now()
+        return { ok: true }
+      },
+      'GET /panel/client-diag': ({ query }) => {
+        const row = store.get<{ doc: string }>(
+          "select doc from told where cid = ? and kind = 'diag'",
+          query.get('cid') ?? '',
+        )
+        if (!row) throw new Refusal(404, '这个客户端还没有上报诊断')
+        return { ok: true, diag: JSON.parse(row.doc).diag }
+      },
+    }),
   }
 
   return {

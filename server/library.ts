@@ -183,7 +183,6 @@ export function libraryRoutes({ songs, spectra, store, owner, access, visitors, 
   }
 
   async function remove(call: Call) {
-    owner.check(call)
     const { id } = await readJson<{ id: string }>(call)
     const song = await find(textOf(id))
     await songs.check()
@@ -212,6 +211,6 @@ export function libraryRoutes({ songs, spectra, store, owner, access, visitors, 
     'GET /api/online/file': guarded(sendSong),
     'GET /api/online/spectrum': guarded(sendSpectrum),
     'POST /api/online/upload': upload,
-    'POST /api/online/delete': remove,
+    ...owner.guard({ 'POST /api/online/delete': remove }),
   }
 }

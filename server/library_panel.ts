@@ -110,7 +110,7 @@ export function libraryPanelRoutes({
     sendJsonText(res, 200, body)
   }
 
-  const routes: Routes = {
+  return owner.guard({
     'GET /api/lib/data': async (call) => {
       await data(call)
       return undefined
@@ -152,11 +152,5 @@ export function libraryPanelRoutes({
       if (action === 'rebuild') await spectra.get(song)
       return { ok: true }
     },
-  }
-  for (const [name, answer] of Object.entries(routes))
-    routes[name] = (call) => {
-      owner.check(call)
-      return answer(call)
-    }
-  return routes
+  })
 }

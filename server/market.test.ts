@@ -18,7 +18,7 @@ test('only approved items leave the market, a pack under its own name', async ()
   })
   const market = createMarket(store)
   const routes = marketRoutes(market, { mustUser: () => ({ id: 1, name: '甲' }) } as unknown as Accounts, {
-    check: () => {},
+    guard: (routes) => routes,
   })
   const get = (path: 'list' | 'mod', query: string) =>
     routes[`GET /api/skins/${path}`]?.({ query: new URLSearchParams(query) } as Call)

@@ -1,7 +1,6 @@
 import type { PanelAlert, PanelData, PanelHistoryPoint } from '../protocol/panel'
 import { lanAddress } from './address'
 import type { Clients } from './clients'
-import type { Routes } from './http'
 import { countSent, diskOf, keepWarnings, memory, processorUse } from './machine'
 import type { Owner } from './owner'
 import type { Recognition } from './recognition'
@@ -145,17 +144,13 @@ export function createMonitor(parts: Parts) {
     }
   }
 
-  const routes: Routes = {
-    'GET /panel/data': (call) => {
-      owner.check(call)
-      return status()
-    },
-    'GET /panel/export': async (call) => {
-      owner.check(call)
+  const routes = owner.guard({
+    'GET /panel/data': status,
+    'GET /panel/export': async ({ res }) => {
       const bundle = { panel: await status(), serverLog: warnings, clientLogs: clients.logs() }
-      call.res.setHeader('content-disposition', 'attachment') // the page knows its name
+      res.setHeader('content-disposition', 'attachment') // the page knows its name
       return bundle
     },
-  }
+  })
   return { routes, start: () => void setInterval(step, STEP).unref() }
 }

@@ -81,12 +81,23 @@ p { margin: 0 } a { color: #b9a5ff }
     if (!isOwner(call)) throw new Refusal(401, '请先登录曲库管理')
     refuseOrigins(call.res)
   }
-  routes['POST /api/owner/sign-out'] = (call) => {
-    check(call)
-    sessions.delete(sessionOf(call))
-    setCookie(call, '', 0)
-    return { ok: true }
+  /** For requests that are the owner's alone. */
+  function guard(requests: Routes) {
+    const guarded: Routes = {}
+    for (const [name, answer] of Object.entries(requests))
+      guarded[name] = (call) => {
+        check(call)
+        return answer(call)
+      }
+    return guarded
   }
+  const signOut = guard({
+    'POST /api/owner/sign-out': (call) => {
+      sessions.delete(sessionOf(call))
+      setCookie(call, '', 0)
+      return { ok: true }
+    },
+  })
 
-  return { key, routes, check }
+  return { key, routes: { ...routes, ...signOut }, guard, check }
 }

@@ -183,12 +183,11 @@ export function createPairing(store: Store, owner: Owner, official: string, addr
     url,
   })
   const act = (change: (call: Call) => unknown) => async (call: Call) => {
-    owner.check(call)
     await change(call)
     return state()
   }
 
-  const routes: Routes = {
+  const routes = owner.guard({
     'GET /api/pair/state': act(() => {}),
     'POST /api/pair/login': act(async (call) => {
       const body = await readJson<{ name: string; password: string; official: string }>(call)
@@ -213,7 +212,7 @@ export function createPairing(store: Store, owner: Owner, official: string, addr
       lastError = ''
       authFailed = false
     }),
-  }
+  })
 
   const known = new Map<string, { answer: boolean; until: number }>()
 

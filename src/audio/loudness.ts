@@ -10,88 +10,14 @@ import { _rt, chainChanged } from './chain'
 import { newAnalyser } from './context'
 import { playerAudio } from './element'
 
-// Two treatments of the player's chain, behind the analyser: what is measured and tapped stays as it was.
+// Loudness: each song is measured once, near its start, and from then on has a gain of its own. A boost sinks again
+// when a later passage would clip.
 
 declare global {
   interface Window {
-    __zvNightMode: typeof nightHook
     __zvNorm: typeof normHook
   }
 }
-
-export function startLoudness() {
-  startNight()
-  startNorm()
-}
-
-// Night mode: loud passages are held down.
-
-export let _zvNight = false
-export const nightChanged = event('nightChanged')
-/** Always in the chain once made; only its settings change. */
-export let _nightComp: DynamicsCompressorNode | null = null
-
-const NIGHT = { threshold: -24, knee: 24, ratio: 4 }
-const TRANSPARENT = { threshold: 0, knee: 0, ratio: 1 }
-/** Browsers make up for what these settings take away. Undone, quiet passages keep their level. */
-const MAKE_UP_DB = 4.262
-/** Behind the compressor. */
-let nightOut: GainNode | null = null
-const nightLevel = () => (_zvNight ? 10 ** (-MAKE_UP_DB / 20) : 1)
-
-const nightHook = {
-  get: () => _zvNight,
-  set(on: boolean) {
-    setNight(on)
-    return _zvNight
-  },
-  comp: () => {
-    const night = _rt?.night
-    return night
-      ? { threshold: night.threshold.value, ratio: night.ratio.value, reduction: night.reduction }
-      : null
-  },
-}
-
-function startNight() {
-  _zvNight = storedFlag('zv_night')
-  window.__zvNightMode = nightHook
-}
-
-export function setNight(on: boolean) {
-  _zvNight = !!on
-  storeFlag('zv_night', _zvNight)
-  _applyNightParams()
-  nightChanged()
-}
-
-export function _applyNightParams() {
-  if (!_nightComp) return
-  const { threshold, knee, ratio } = _zvNight ? NIGHT : TRANSPARENT
-  _nightComp.threshold.value = threshold
-  _nightComp.knee.value = knee
-  _nightComp.ratio.value = ratio
-  if (nightOut) nightOut.gain.value = nightLevel()
-}
-
-export function nightGain(ctx: BaseAudioContext): GainNode {
-  if (nightOut?.context !== ctx) nightOut = new GainNode(ctx, { gain: nightLevel() })
-  return nightOut
-}
-
-export function _ensureNightComp(ctx: BaseAudioContext): DynamicsCompressorNode | null {
-  if (_nightComp?.context === ctx) return _nightComp
-  try {
-    _nightComp = new DynamicsCompressorNode(ctx, { attack: 0.02, release: 0.25 })
-    _applyNightParams()
-  } catch {
-    _nightComp = null
-  }
-  return _nightComp
-}
-
-// Loudness: each song is measured once, near its start, and from then on has a gain of its own. A boost sinks again
-// when a later passage would clip.
 
 const CACHE = 'zv_norm_gain'
 /** How the stored gains were measured: others are measured again. */
@@ -157,7 +83,7 @@ const normHook = {
   },
 }
 
-function startNorm() {
+export function startLoudness() {
   normOn = storedFlag('zv_norm')
   if (stored(WAY) !== THIS_WAY) {
     store(CACHE, null)

@@ -5,7 +5,7 @@ import { clamp } from '../core/text'
 import { _rt } from './chain'
 import { playerAudio } from './element'
 import { glideTo } from './glide'
-import { _ensureNightComp, nightGain } from './loudness'
+import { _ensureNightComp, nightGain } from './night'
 
 // Who carries the volume: the chain's last gain while the chain carries the element, whose own volume is 1 then;
 // else the element itself.

@@ -3,6 +3,7 @@ import { startAudioContext } from './context'
 import { startElement } from './element'
 import { startEq } from './eq'
 import { startLoudness } from './loudness'
+import { startNight } from './night'
 import { startOutput } from './output'
 import { startPeq } from './peq'
 import { startSpectrumMode } from './spectrum_mode'
@@ -12,6 +13,7 @@ export const audioStarts = {
   startElement,
   startEq,
   startPeq,
+  startNight,
   startLoudness,
   startOutput,
   startLink,

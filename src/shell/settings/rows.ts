@@ -1,4 +1,5 @@
-import { _zvNight, nightChanged, normChanged, normOn, setNight, setNorm } from '../../audio/loudness'
+import { normChanged, normOn, setNorm } from '../../audio/loudness'
+import { _zvNight, nightChanged, setNight } from '../../audio/night'
 import { _specLocalLocked, _specSrc, _spectrumOn, spectrumModeChanged } from '../../audio/spectrum_mode'
 import { _zvDialog } from '../../core/dialog/dialog'
 import { every, seen } from '../../core/every'

@@ -1,10 +1,11 @@
 // Starts a server of its own for a test, with folders that vanish afterwards.
-import { type ChildProcess, spawn } from 'node:child_process'
+import type { ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { inject, onTestFinished } from 'vitest'
+import { serve } from '../tools/serve.mjs'
 
 export interface Instance {
   base: string
@@ -21,23 +22,7 @@ export async function startServer(
   args: string[] = [],
   folder = mkdtempSync(join(tmpdir(), 'qiravo-')),
 ): Promise<Instance> {
-  const [music, data] = [join(folder, 'music'), join(folder, 'data')]
-  const options = [
-    '--port',
-    '0',
-    '--link-port',
-    '0',
-    '--live-port',
-    '0',
-    '--music',
-    music,
-    '--data',
-    data,
-    ...args,
-  ]
-  const server = spawn(process.execPath, [inject('serverScript'), ...options], {
-    stdio: ['ignore', 'pipe', 'inherit'],
-  })
+  const { server, address } = serve(inject('serverScript'), folder, args)
   const end = async (signal?: NodeJS.Signals) => {
     if (server.exitCode !== null || server.signalCode !== null) return
     server.kill(signal)
@@ -47,17 +32,12 @@ export async function startServer(
     await end()
     rmSync(folder, { recursive: true, force: true })
   })
-  const ended = once(server, 'exit').then(([code]) => {
-    throw new Error(`The server ended with ${code}.`)
-  })
-  const [line] = await Promise.race([once(server.stdout, 'data'), ended])
-  ended.catch(() => {})
-  const base = /http:\S+(?=\/)/.exec(String(line))?.[0] ?? ''
+  const base = (await address).replace(/\/$/, '')
 
   return {
     base,
-    music,
-    data,
+    music: join(folder, 'music'),
+    data: join(folder, 'data'),
     process: server,
     async ask<T>(path: string, body?: unknown, options: RequestInit = {}) {
       const method = body === undefined ? 'GET' : 'POST'

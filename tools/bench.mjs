@@ -1,12 +1,12 @@
 // Prints how fast the built player is. Each file in bench/ measures one thing and returns rows of what, value, unit
 // and, where one is set, the goal. `npm run bench -- bands` runs only the files whose names hold that word.
 import './setup.mjs'
-import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { launchOptions, chromium as program } from './chromium.mjs'
+import { serve } from './serve.mjs'
 
 const { build } = await import('./build.mjs')
 const esbuild = await import('esbuild')
@@ -24,18 +24,13 @@ const names = readdirSync('bench').filter(
 const out = mkdtempSync(resolve('node_modules/.bench-build-'))
 const data = mkdtempSync(join(tmpdir(), 'qiravo-bench-'))
 await build(out)
-const folders = ['--music', join(data, 'music'), '--data', join(data, 'data')]
-const server = spawn(
-  process.execPath,
-  [join(out, 'server.mjs'), '--port', '0', '--link-port', '0', ...folders],
-  { stdio: ['ignore', 'pipe', 'inherit'] },
-)
+const { server, address } = serve(join(out, 'server.mjs'), data)
 const browser = await chromium.launch(launchOptions)
 
 /** What a measurement is given. */
 const tools = {
   browser,
-  address: /http\S+/.exec(String(await once(server.stdout, 'data')))[0],
+  address: await address,
   /** Its script, for servers of a measurement's own. */
   server: join(out, 'server.mjs'),
   /** The server's folder of songs. */

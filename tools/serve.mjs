@@ -1,0 +1,23 @@
+// Starts a built server for tests and measurements. Other servers may run on this machine: it takes free ports only.
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { join } from 'node:path'
+
+const ports = ['--port', '0', '--link-port', '0', '--live-port', '0']
+
+/** `folder` gets its music and its data. `address` comes when it listens. */
+export function serve(script, folder, args = []) {
+  const folders = ['--music', join(folder, 'music'), '--data', join(folder, 'data')]
+  const server = spawn(process.execPath, [script, ...ports, ...folders, ...args], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  async function listens() {
+    const ended = once(server, 'exit').then(([code]) => {
+      throw new Error(`The server ended with ${code}.`)
+    })
+    const [line] = await Promise.race([once(server.stdout, 'data'), ended])
+    ended.catch(() => {})
+    return /http\S+/.exec(String(line))?.[0] ?? ''
+  }
+  return { server, address: listens() }
+}

@@ -14,6 +14,13 @@ import { _plRebuildAudioEl, dropSpare, elementTookOver, layReady, playerAudio } 
 import { _eqChain } from './eq'
 import { _applyVolume, _ensureMainGain, _rtTail, _zvFadeArmIn } from './output'
 
+declare module '../core/hooks' {
+  interface Hooks {
+    /** Two songs are being mixed: the chain's main gain is the mix's. */
+    crossfadeActive(): boolean
+  }
+}
+
 // Takes the player's element into the chain:
 //
 //   native ──(_plEnsureRealtime)──► linked ──(element replaced)──► native

@@ -1,5 +1,4 @@
 import { _zvFadeOutNow } from '../../audio/output'
-import { hooks } from '../../core/hooks'
 import { onStoredElsewhere } from '../../core/store'
 import { listChanged, songsRemoved } from '../../songs/events'
 import { forgetMarks } from '../../songs/favourites'
@@ -8,6 +7,7 @@ import { _plIdx, _plItems, currentItem, setItems, setSwitching } from '../../son
 import { saveLibrary } from '../../storage/library_record'
 import { noteRemoved, REMOVED, removedSongs } from '../../storage/removed_notes'
 import { deleteSongs } from '../../storage/removed_songs'
+import { endMix } from '../crossfade/mix'
 import { isPlaying } from '../fades'
 import { playOn } from '../play'
 import { _plSyncPlayUi, takeAway } from '../player'
@@ -54,7 +54,7 @@ function takeOut(keys: ReadonlySet<string>, goOn: boolean): Promise<void> {
 async function leave(goOn: boolean) {
   const item = currentItem()
   const request = askToPlay({ auto: !goOn })
-  hooks.crossfadeAbort?.()
+  endMix()
   setSwitching(!!item)
   if (_zvFadeOutNow()) await new Promise((done) => setTimeout(done, FADE_MS))
   if (!stillWanted(request)) return // another song has taken over

@@ -8,13 +8,17 @@ import { startOutput } from '../../audio/output'
 import { startStatus } from '../../core/status/status'
 import { _plIdx, type PlaylistItem, setItems, setManualPause, setPlayMode } from '../../songs/list'
 import { isCurrent, whenLeft } from '../../storage/when_left'
+import { armSleep } from '../by_itself/sleep'
 import { _plPause, startFades } from '../fades'
+import { startAutoSkip } from '../next/auto_skip'
 import { startElementEvents } from '../next/element_events'
+import { startErrors } from '../next/errors'
 import { _plPlay } from '../play'
-import { currentMix, dragMix, releaseMix, setXfLength, startCrossfade, startMix } from './crossfade'
+import { dragMix, releaseMix, startCrossfade, startMix } from './crossfade'
+import { currentMix } from './mix'
+import { setXfLength } from './settings'
 
-const song = (name: string): PlaylistItem => {
-  const file = tone(name, 30)
+const song = (name: string, file = tone(name, 30)): PlaylistItem => {
   return { name, file, url: URL.createObjectURL(file) }
 }
 const state = () => window.__zvXfade.state()
@@ -25,6 +29,8 @@ beforeAll(() => {
   startFades()
   startElementEvents()
   startCrossfade()
+  startAutoSkip()
+  startErrors()
 })
 beforeEach(async () => {
   startStatus()
@@ -49,7 +55,7 @@ test('two songs change places at equal power; a pause leaves the new one at full
   expect(startMix()).toBe(true)
   expect(startMix()).toBe(false)
   await fades()
-  expect(_plIdx).toBe(1)
+  expect([_plIdx, state().idx]).toEqual([1, 1])
   expect(playerAudio.src).not.toBe(old)
   // The old song is still read, though another one is the current one.
   expect(isCurrent('a')).toBe(false)
@@ -82,10 +88,33 @@ test('a source that the second element cannot read ends the mix; the song plays 
   expect([_plIdx, playerAudio.paused, main()]).toEqual([0, false, 1])
 })
 
+test('a quiet beginning is waited for as long as the old song had room when the new one came', async () => {
+  setItems([song('a'), song('quiet', tone('quiet', 30, 0))], 0)
+  _plPlay(0, { at: 22 })
+  await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(22)
+  expect(startMix()).toBe(true)
+  await fades()
+  // The old song goes on for some 7 s: 3 of them are the fade's.
+  expect(state().hold).toBeGreaterThan(2.8)
+})
+
+test('a new song that fails leaves the old one alone until the next that can play has come', async () => {
+  setItems([song('a'), song('broken', new File(['not a song'], 'x.mp3')), song('c')], 0)
+  expect(startMix()).toBe(true)
+  await expect.poll(() => playerAudio.error).toBeTruthy()
+  await expect.poll(() => [_plIdx, state().gp, state().ghost]).toEqual([1, false, 1])
+  await fades()
+  expect([_plIdx, state().gp]).toEqual([2, false])
+  expect(state().gt).toBeGreaterThan(8)
+})
+
 test('no mix in the last song of the evening, nor over a paused one', async () => {
   setPlayMode('one')
   expect(startMix()).toBe(false)
   setPlayMode('loop')
+  armSleep('track')
+  expect(startMix()).toBe(false)
+  armSleep(0)
   _plPause()
   expect(startMix()).toBe(false)
 })

@@ -1,10 +1,13 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { tone } from '../../../test/tone'
+import { type RealtimeChain, setChain } from '../../audio/chain'
 import { playerAudio, startElement } from '../../audio/element'
-import { hooks } from '../../core/hooks'
+import { setSource } from '../../audio/features'
 import { part } from '../../core/markup'
 import { startStatus } from '../../core/status/status'
 import { setOnlineList } from '../../online/cloud_rows'
+import { type Running, setRunning } from '../../playback/crossfade/mix'
+import { setXfLength } from '../../playback/crossfade/settings'
 import { _plHistSeed } from '../../playback/history'
 import { _plPlay } from '../../playback/play'
 import { setSrcKeys } from '../../playback/transport'
@@ -52,7 +55,6 @@ const vibrate = vi.spyOn(navigator, 'vibrate').mockReturnValue(true)
 beforeEach(() => {
   HTMLElement.prototype.setPointerCapture = () => {}
   vibrate.mockClear()
-  delete hooks.crossfade
   startStatus()
   startElement()
   vi.spyOn(playerAudio, 'play').mockResolvedValue()
@@ -160,8 +162,14 @@ test('the line seeks up to its dead end, and says where', async () => {
 })
 
 test('the crossfade is told in the bar; held, the middle card asks for it', async () => {
-  const fade = { get: () => 8, busy: vi.fn(() => false), fading: () => false, mixNow: vi.fn(() => false) }
-  hooks.crossfade = fade
+  setXfLength(8)
+  setSource('player')
+  setChain({} as RealtimeChain)
+  onTestFinished(() => {
+    setXfLength(0)
+    setChain(null)
+    setRunning(null)
+  })
   const el = playerAudio
   let at = 100
   Object.defineProperties(el, {
@@ -180,11 +188,14 @@ test('the crossfade is told in the bar; held, the middle card asks for it', asyn
   expect(part('#mbXf').style.width).toBe('4.44%')
   at = 171
   expect(kicker()).toBe('混音 0:09')
-  fade.busy.mockReturnValue(true)
+  setPlayMode('one') // no mix will come
+  expect(kicker()).toBe('正在播放')
+  setPlayMode('loop')
+  setRunning({ stage: 'prepare' } as Running)
   expect(kicker()).toBe('准备中')
 
   point('.mb-mid', 'down', 150)
-  await expect.poll(() => fade.mixNow).toHaveBeenCalled()
+  await expect.poll(() => vibrate.mock.calls.length).toBe(1)
   point('#stripVp', 'up', 150)
   part('.mb-mid').click()
   expect(part('#playerPanel').className).not.toContain('show')

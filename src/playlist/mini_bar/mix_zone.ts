@@ -1,27 +1,12 @@
-import { hooks } from '../../core/hooks'
 import { part } from '../../core/markup'
 import { _plFmt } from '../../core/text'
+import { endsInMix } from '../../playback/crossfade/crossfade'
+import { currentMix } from '../../playback/crossfade/mix'
+import { canMix, xfLength } from '../../playback/crossfade/settings'
 import { songLength, songTime } from '../../playback/position'
 import { _mbArtistKicker } from './cards'
 
 // What the bar shows of the crossfade: the end of the song in which it begins, and how far it is.
-
-declare module '../../core/hooks' {
-  interface Hooks {
-    crossfade: {
-      /** Its length in seconds, 0 when it is off. */
-      get(): number
-      /** It is being prepared, or runs. */
-      busy(): boolean
-      /** Both songs are heard. */
-      fading(): boolean
-      /** Mixes into the next song at once; false when that cannot be. */
-      mixNow(): boolean
-      /** Seconds that a hint shows in the bar just now, 0 for none. */
-      hint?(): number
-    }
-  }
-}
 
 /** Width of the progress line's right end that no seek reaches. */
 export const _MB_RSAFE = 16
@@ -34,10 +19,16 @@ const looks = ['xf', 'mix', 'durfl'] as const
 /** What was written last, and how it then read: this is asked four times a second. */
 let said = { what: '', text: '' }
 
+/** Seconds that the bar shows for a moment, 0 for none. */
+let hint = 0
+export function flashXfLength(seconds: number) {
+  hint = seconds
+  if (!currentMix()) _mbXfKicker('idle')
+}
+
 export function _mbXfKicker(mode: 'idle' | 'mix' | 'wait' | 'soon', rest = 0) {
   const el = document.querySelector<HTMLElement>('.mb-mid .mb-lb')
   if (!el) return
-  const hint = mode === 'idle' ? (hooks.crossfade?.hint?.() ?? 0) : 0
   const [text, on] = {
     idle: hint ? [`过渡 ${hint} 秒`, 'xf durfl'] : [_mbArtistKicker(), ''],
     mix: ['混音中', 'xf mix'],
@@ -55,21 +46,22 @@ export function _mbXfKicker(mode: 'idle' | 'mix' | 'wait' | 'soon', rest = 0) {
 let length = 0
 
 export function _mbSyncXfZone() {
-  const fade = hooks.crossfade
-  if (!fade) return
+  if (!canMix) return
   const line = part('#mbProgress')
   const [zone, mark] = [part('#mbXf'), part('#mbXfMark')]
-  const sec = fade.get()
+  const sec = xfLength
   length = songLength() || length
   const on = sec > 0 && length >= 2 * sec
   for (const el of [zone, mark]) el.classList.toggle('on', on)
   const rest = length - songTime()
-  const armed = on && rest > 0 && rest <= sec + EARLY_S
+  const stage = currentMix()?.stage
+  const armed = on && rest > 0 && rest <= sec + EARLY_S && (!!stage || endsInMix())
   line.classList.toggle('armed', armed)
   const share = on ? Math.min(100, (sec / length) * 100) : 0
   zone.style.width = `${share.toFixed(2)}%`
   mark.style.left = `${(100 - share).toFixed(2)}%`
   const fromEnd = (line.offsetWidth * share) / 100
   line.classList.toggle('mark-near-edge', on && Math.abs(fromEnd - _MB_RSAFE) < NEAR_PX)
-  _mbXfKicker(!on ? 'idle' : fade.fading() ? 'mix' : fade.busy() ? 'wait' : armed ? 'soon' : 'idle', rest)
+  const fades = stage === 'fade' || stage === 'done'
+  _mbXfKicker(!on ? 'idle' : fades ? 'mix' : stage ? 'wait' : armed ? 'soon' : 'idle', rest)
 }

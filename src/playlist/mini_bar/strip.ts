@@ -1,10 +1,11 @@
 import { _hapt } from '../../core/haptics'
-import { hooks } from '../../core/hooks'
 import { part } from '../../core/markup'
 import { _rotXY } from '../../core/page'
 import { hasRemote } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { clamp } from '../../core/text'
+import { startMix } from '../../playback/crossfade/crossfade'
+import { canMix } from '../../playback/crossfade/settings'
 import { _plNext, _plPrev } from '../../playback/transport'
 import { _plItems } from '../../songs/list'
 import { _mbRenderCards, cards, headFor, songOnCard } from './cards'
@@ -118,7 +119,7 @@ function begin(e: PointerEvent) {
     held: false,
   }
   const middle = cards()[1]
-  if (hooks.crossfade && tapped && tapped === middle && _plItems.length > 1) {
+  if (canMix && tapped && tapped === middle && _plItems.length > 1) {
     middle.classList.add('hold-armed')
     press.hold = window.setTimeout(mixNow, HOLD_MS, press, middle)
   }
@@ -172,7 +173,7 @@ function mixNow(of: Press, card: HTMLElement) {
   endHold(of)
   of.held = true
   deafen(520)
-  const mixes = hooks.crossfade?.mixNow() === true
+  const mixes = startMix()
   _hapt(mixes ? 14 : 6)
   if (mixes) {
     card.classList.add('holding')

@@ -5,15 +5,9 @@ import { _rotXY, pageSize } from '../../core/page'
 import { setStatus } from '../../core/status/status'
 import { store, stored } from '../../core/store'
 import { clamp } from '../../core/text'
-import {
-  currentMix,
-  dragMix,
-  type Mix,
-  mixMoved,
-  releaseMix,
-  skipMix,
-  xfOnBeat,
-} from '../../playback/crossfade/crossfade'
+import { dragMix, releaseMix } from '../../playback/crossfade/crossfade'
+import { currentMix, type Mix, mixMoved, skipMix } from '../../playback/crossfade/mix'
+import { xfOnBeat } from '../../playback/crossfade/settings'
 
 // The card that shows a mix. All of it is a handle: a drag moves the mix, a tap freezes it, two finish it.
 

@@ -7,14 +7,13 @@ import { part } from '../../core/markup'
 import { _rotRect, pageSize } from '../../core/page'
 import { setStatus } from '../../core/status/status'
 import { clamp } from '../../core/text'
+import { startMix } from '../../playback/crossfade/crossfade'
+import { currentMix, mixMoved } from '../../playback/crossfade/mix'
 import {
   canMix,
-  currentMix,
-  mixMoved,
   setXfLength,
   setXfOnBeat,
   setXfStyle,
-  startMix,
   XF_LENGTHS,
   XF_STYLES,
   type XfStyle,
@@ -22,7 +21,7 @@ import {
   xfLength,
   xfOnBeat,
   xfStyle,
-} from '../../playback/crossfade/crossfade'
+} from '../../playback/crossfade/settings'
 import { isPlaying } from '../../playback/fades'
 import { openRow, switchRow } from '../../shell/settings/row'
 import { settingsOpen } from '../../shell/settings/settings'

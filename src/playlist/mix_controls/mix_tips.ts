@@ -1,11 +1,11 @@
-import { hooks } from '../../core/hooks'
 import { part } from '../../core/markup'
 import { _rotRect } from '../../core/page'
 import { _TV_MODE } from '../../core/platform/platform'
 import { store, stored } from '../../core/store'
-import { currentMix, xfLength } from '../../playback/crossfade/crossfade'
+import { currentMix } from '../../playback/crossfade/mix'
+import { xfLength } from '../../playback/crossfade/settings'
 import { playStateChanged } from '../../songs/events'
-import { _mbXfKicker } from '../mini_bar/mix_zone'
+import { flashXfLength } from '../mini_bar/mix_zone'
 import { panelToggled } from '../panel/panel'
 import { _plSelMode } from '../selection'
 
@@ -51,23 +51,15 @@ function barTip() {
   show('#mbXfTip', 'zv_mb_hint', 3600)
 }
 
-/** Seconds that the bar shows for a moment. */
-let flash = 0
 function flashLength() {
   const due = stored('zv_mb_hint') === '1' && stored('zv_xf_used') === '1' && stored('zv_mb_dur') !== '1'
   if (!xfLength || !due || currentMix() || !barShows() || !part('#mbXfTip').hidden) return
   store('zv_mb_dur', '1')
-  flash = xfLength
-  _mbXfKicker('idle')
-  setTimeout(endFlash, FLASH_MS)
-}
-function endFlash() {
-  flash = 0
-  if (!currentMix()) _mbXfKicker('idle')
+  flashXfLength(xfLength)
+  setTimeout(flashXfLength, FLASH_MS, 0)
 }
 
 export function startMixTips() {
-  if (hooks.crossfade) hooks.crossfade.hint = () => flash
   let inPanel = 0
   panelToggled.on((open) => {
     clearTimeout(inPanel)

@@ -9,7 +9,8 @@ import { BANDS, FPS, HEAD } from './bands'
 import { type Loose, textOf } from './http'
 import { plain, sungIn } from './reading'
 import type { Recognition } from './recognition'
-import type { Song, Songs } from './songs'
+import type { Song } from './song'
+import type { Songs } from './songs'
 import type { Spectra } from './spectra'
 
 /** Seconds between the last line of the lyrics and the next recognition. */

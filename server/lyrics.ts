@@ -3,7 +3,8 @@ import type { LyricCandidate } from '../protocol/recognition'
 import type { Reader } from './jobs'
 import { queue } from './limits'
 import { decode, plain, type Sheet, stem } from './reading'
-import type { Song, Songs } from './songs'
+import type { Song } from './song'
+import type { Songs } from './songs'
 
 const MOST_CANDIDATES = 20
 /** Files read in one go. Looks at the folder come between. */

@@ -5,7 +5,8 @@ import { type Loose, Refusal, type Routes, readJson, textOf } from './http'
 import { type Found, runJob } from './jobs'
 import { places, queue } from './limits'
 import type { Lyrics } from './lyrics'
-import type { Song, Songs } from './songs'
+import type { Song } from './song'
+import type { Songs } from './songs'
 import type { Spectra } from './spectra'
 
 /** Fifteen seconds of the largest kind of file, as text. */

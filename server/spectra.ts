@@ -7,7 +7,8 @@ import { Refusal } from './http'
 import { runJob, type TableFile } from './jobs'
 import { few } from './limits'
 import { leaveSpare } from './machine'
-import type { Song, Songs } from './songs'
+import type { Song } from './song'
+import type { Songs } from './songs'
 
 /** Nobody waits for the hour-long mix that somebody else plays. */
 const AT_ONCE = 2

@@ -1,10 +1,11 @@
 import { setAutoSpecClosed, setSpectrumOn } from '../audio/spectrum_mode'
-import { hooks } from '../core/hooks'
 import { part } from '../core/markup'
 import { _CAR_MODE, _TV_MODE, inDesktopShell } from '../core/platform/platform'
 import { calm, everyFrame, restChanged } from '../core/rest'
 import { setStatus } from '../core/status/status'
 import { storedFlag, storeFlag } from '../core/store'
+import { disable } from '../render/milk/milk'
+import { milkActive } from '../render/milk/visual'
 import { switchRow } from '../shell/settings/row'
 import { onAir } from './card'
 import { checkLive } from './relay'
@@ -63,8 +64,8 @@ function flip(on: boolean) {
   storeFlag(KEY, on)
   if (!on) return setStatus('🪶 低性能模式已关闭：恢复本地完整渲染（重启后星空恢复满配）')
   apply()
-  closedMilk = hooks.milkActive?.() === true
-  if (closedMilk) hooks.milkOff?.()
+  closedMilk = milkActive()
+  if (closedMilk) disable()
   entered.set(false)
   sayOn()
   setTimeout(autoEnter, SWITCH_MS)

@@ -4,6 +4,7 @@ import { hooks } from '../core/hooks'
 import { H, W } from '../core/layout/layout'
 import { _LITE_GFX } from '../core/platform/platform'
 import { clamp } from '../core/text'
+import { milkActive } from '../render/milk/visual'
 import { currentSongSec } from './clock'
 import {
   _lyScrimImg,
@@ -142,7 +143,7 @@ export function drawLyricsFly(ctx: CanvasRenderingContext2D) {
   ctx.save()
   ctx.imageSmoothingEnabled = true
   ctx.imageSmoothingQuality = _LITE_GFX ? 'low' : 'high'
-  const dark = !hooks.milkActive?.()
+  const dark = !milkActive()
   for (let i = last; i >= first; i--) {
     const line = road[i] as FlyLine
     if (!line.placed || !line.spr) continue

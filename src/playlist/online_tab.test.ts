@@ -1,12 +1,13 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
 import { startElement } from '../audio/element'
-import { hooks } from '../core/hooks'
+import { layerOpen } from '../core/layers'
 import { part } from '../core/markup'
 import { _accSetToken } from '../core/server/account'
 import { startApiBase } from '../core/server/api_base'
 import { _plOnlineList, setOnlineList } from '../online/cloud_rows'
 import { setLoadNotice } from '../online/load_notice'
 import { _libStoreLoad, settleOfficial } from '../online/registry'
+import { startAccountPanel } from '../shell/account/account'
 import { _plCurKeys, setTab } from './list_state'
 import { setPlayerPanel, startPanel } from './panel/panel'
 import { _plRender, startRender } from './render'
@@ -34,11 +35,10 @@ test('an empty online tab says why, and what the loader said stays', () => {
   setTab('online')
   setPlayerPanel(true)
   expect([lines()[0], buttons()]).toEqual(['🔒 云端曲库需要登录后使用', ['👤 去登录', '⚙ 连接我的曲库']])
-  hooks.openAccountPanel = vi.fn()
+  startAccountPanel()
   part('#plNeedLogin').click()
-  expect(hooks.openAccountPanel).toHaveBeenCalledWith('', true)
+  expect(layerOpen('accFloat')).toBe(true)
   expect(part('#playerPanel').matches('.show')).toBe(false)
-  delete hooks.openAccountPanel
 
   setPlayerPanel(true)
   _accSetToken('t')

@@ -47,7 +47,7 @@ beforeEach(() => {
 test('the menu of an own song, by keyboard, and within the window', async () => {
   const written = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
   open(innerWidth - 3, innerHeight - 3)
-  expect(labels()).toEqual(['播放', '加入我喜欢的', '复制歌名', '从列表删除'])
+  expect(labels()).toEqual(['播放', '加入我喜欢的', '详情', '复制歌名', '从列表删除'])
   menu().style.transition = 'none'
   const { right, bottom } = menu().getBoundingClientRect()
   expect([Math.round(right), Math.round(bottom)]).toEqual([innerWidth - 8, innerHeight - 3])

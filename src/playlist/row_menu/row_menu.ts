@@ -1,6 +1,5 @@
 import { _copyText } from '../../core/clipboard'
 import { setText } from '../../core/controls'
-import { hooks } from '../../core/hooks'
 import { part } from '../../core/markup'
 import { _rotXY, pageSize } from '../../core/page'
 import { _CAR_MODE, hasRemote } from '../../core/platform/platform'
@@ -20,6 +19,7 @@ import type { Song } from '../row'
 import { tapRow } from '../row_tap'
 import { _plDeleteSelected } from '../select/delete'
 import { _plSelMode } from '../selection'
+import { _zvSongInfo } from '../song_info/song_info'
 import type { ViewRow } from '../views'
 
 // What a right-click on a row offers, or the menu key. Fingers hold a row to select it instead.
@@ -42,7 +42,6 @@ function itemsOf(el: HTMLElement, row: ViewRow): Record<string, Item | undefined
   const { it, cloud } = row
   const key = _plKey(it)
   const liked = _plIsLiked(it)
-  const info = hooks.songInfo
   const items: Record<string, Item | undefined> = {
     play: { run: () => tapRow(el, row) },
     like: {
@@ -52,7 +51,7 @@ function itemsOf(el: HTMLElement, row: ViewRow): Record<string, Item | undefined
         setStatus(liked ? '♡ 已取消喜欢' : '♥ 已加入我喜欢的')
       },
     },
-    info: info && { run: () => info(it) },
+    info: { run: () => _zvSongInfo(it) },
     copy: { run: () => void copyTitle(it) },
   }
   if (!cloud) return { ...items, remove: { run: () => _plDeleteSelected([key]) } }

@@ -1,5 +1,4 @@
 import { setText } from '../../core/controls'
-import { hooks } from '../../core/hooks'
 import { part } from '../../core/markup'
 import { setStatus } from '../../core/status/status'
 import { _plOnlineList } from '../../online/cloud_rows'
@@ -10,7 +9,6 @@ import { _plItems, indexOfKey } from '../../songs/list'
 import { _dlCacheMap, _dlProg } from '../../storage/download_state'
 import { _plCurKeys } from '../list_state'
 import { listDrawn } from '../render'
-import type { Song } from '../row'
 import {
   _plExitSelMode,
   _plPruneSelToView,
@@ -19,17 +17,11 @@ import {
   _plSelMode,
   selectionChanged,
 } from '../selection'
+import { _zvSongInfo } from '../song_info/song_info'
 import { _plDeleteSelected } from './delete'
 import { startLongPress } from './long_press'
 
 // The bar above the list while songs are selected: what can be done with all of them.
-
-declare module '../../core/hooks' {
-  interface Hooks {
-    /** Shows what is known of a song. */
-    songInfo(song: Song): void
-  }
-}
 
 const button = (id: string) => part<HTMLButtonElement>(`#${id}`)
 
@@ -57,13 +49,13 @@ export function _plSyncDel() {
   button('plDl').disabled = !toDownload().length
   const all = _plCurKeys.length > 0 && _plCurKeys.every((key) => _plSelected.has(key))
   setText(button('plSelAll'), all ? '取消全选' : '全选')
-  button('plInfo').hidden = keys.length !== 1 || !hooks.songInfo
+  button('plInfo').hidden = keys.length !== 1
 }
 
 function _plInfoSelected() {
   const [key = ''] = _plSelected
   const song = _plItems[indexOfKey(key)] ?? _plOnlineList.find(({ fkey }) => fkey === key)
-  if (song) hooks.songInfo?.(song)
+  if (song) _zvSongInfo(song)
   else setStatus('⚠ 这首歌的信息暂时读不到')
 }
 

@@ -1,4 +1,3 @@
-import { hooks } from '../../core/hooks'
 import { leFmt } from '../../core/text'
 import { songLength } from '../../playback/position'
 import { openRow } from '../../shell/settings/row'
@@ -97,6 +96,5 @@ export function _zvSongInfo(item: Song | null | undefined = currentItem()) {
 }
 
 export function startSongInfo() {
-  hooks.songInfo = _zvSongInfo
   openRow('songInfoRow', { open: () => _zvSongInfo() })
 }

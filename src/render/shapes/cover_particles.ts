@@ -1,16 +1,9 @@
-import { hooks } from '../../core/hooks'
 import { _LITE_GFX, _TOUCH_DEV } from '../../core/platform/platform'
 import { hsla } from '../../core/text'
 import { _specCfg } from '../../spectrum/config'
+import { coverData } from '../../storage/covers'
 import { ctx, H } from '../frame'
 import { glowDisc, type Wave } from './wave'
-
-declare module '../../core/hooks' {
-  interface Hooks {
-    /** The playing song's cover as a data address, empty without one. */
-    coverData(): string
-  }
-}
 
 /** Points along each side of the cover. */
 const GRID = _LITE_GFX ? 48 : _TOUCH_DEV ? 64 : 88
@@ -29,7 +22,7 @@ let wanted = ''
 let loading = ''
 /** Asks for the points of the playing song's cover. Those of the one before stay until they are there. */
 export function _cpEnsure() {
-  const src = hooks.coverData?.() ?? ''
+  const src = coverData()
   const name = src && `${src.length}:${src.slice(-48)}`
   if (name === wanted) return
   wanted = name

@@ -2,12 +2,17 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startElement } from '../../audio/element'
 import { setFrame } from '../../audio/features'
 import { setSpectrumOn } from '../../audio/spectrum_mode'
-import { hooks } from '../../core/hooks'
 import { foreground, glow, startLayout } from '../../core/layout/layout'
 import { _SKIN_DEFAULT, _skinCfg } from '../../skins/skin_config'
 import { _SPEC_MOD_FORMS_BUILTIN } from '../../skins/spectrum_forms'
 import { _SPEC_DEFAULT, setSpec } from '../../spectrum/config'
 import { loop, startLoop } from '../loop'
+
+let cover = ''
+vi.mock('../../storage/covers', async (original) => ({
+  ...(await original<object>()),
+  coverData: () => cover,
+}))
 
 // Ten minutes after the page was opened.
 let clock = 600_000
@@ -25,7 +30,7 @@ beforeEach(() => {
 afterEach(() => {
   vi.unstubAllGlobals()
   vi.restoreAllMocks()
-  hooks.coverData = undefined
+  cover = ''
 })
 
 const music = (level: number) => {
@@ -124,11 +129,8 @@ test('a cover that was skipped while it loaded is drawn when its song comes back
   const pen = canvas.getContext('2d') as CanvasRenderingContext2D
   pen.fillStyle = '#0f0'
   pen.fillRect(0, 0, 8, 8)
-  const cover = canvas.toDataURL()
-  for (const src of [cover, '', cover]) {
-    hooks.coverData = () => src
-    frames(1)
-  }
+  const picture = canvas.toDataURL()
+  for (cover of [picture, '', picture]) frames(1)
   const green = () => {
     frames(1)
     const { width, height } = (foreground as NonNullable<typeof foreground>).canvas

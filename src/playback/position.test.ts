@@ -9,6 +9,7 @@ import { _plKey } from '../songs/key'
 import { type PlaylistItem, setItems, setManualPause } from '../songs/list'
 import { markDownload } from '../storage/download_state'
 import { startFades } from './fades'
+import { _zvSoundGuard } from './going_on/sound_guard'
 import { startMediaSession } from './media_session'
 import { startElementEvents } from './next/element_events'
 import { sourceFailed as _plPartialFallbackLocal } from './next/errors'
@@ -100,17 +101,31 @@ test('a jump in a song that sounds counts at once, and is heard again where it l
   _plPlay(0)
   await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(0.5)
   await expect.poll(level).toBeCloseTo(1)
-  let lowest = 1
-  const watch = setInterval(() => {
-    lowest = Math.min(lowest, level() ?? 1)
-  }, 5)
   for (const sec of [20, 30]) {
     seekTo(sec)
     expect(songTime()).toBe(sec)
   }
   await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(30)
-  await expect.poll(() => lowest).toBeLessThan(0.5)
-  clearInterval(watch)
+  const fades = () => {
+    seekTo(30)
+    return level()
+  }
+  await expect.poll(fades).toBeLessThan(0.5)
   await expect.poll(level).toBeCloseTo(1)
+
+  // The guard against dead sound may look, and the element be built anew, before the song has left.
+  const timer = vi.spyOn(window, 'setTimeout').mockReturnValue(0 as never)
+  _zvSoundGuard('play')
+  const look = timer.mock.calls[0]?.[0] as () => void
+  timer.mockRestore()
+  await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(32)
+  seekTo(40)
+  look()
+  await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(40)
+  await expect.poll(level).toBeCloseTo(1)
+  seekTo(50)
+  _plRebuildAudioEl()
+  expect(songTime()).toBe(50)
+  await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(50)
   playerAudio.pause()
 })

@@ -22,27 +22,28 @@ export function songTime() {
 }
 
 /** Where the player stands in the song, also when its source has just failed. */
-export const playerTime = () =>
-  (jump && sameSource(jump) ? jump.to : Math.max(0, playerAudio.currentTime)) + begins()
+export const playerTime = () => (jumpsTo() ?? Math.max(0, playerAudio.currentTime)) + begins()
 
 /** The player leaves for another second of its source, as soon as the sound has faded out. */
-let jump: { to: number; el: HTMLAudioElement; src: string } | null = null
-const sameSource = ({ el, src }: { el: HTMLAudioElement; src: string }) =>
-  el === playerAudio && el.src === src
+let jump: { to: number; src: string } | null = null
+/** Where to; null when it stays. Its element may be built anew meanwhile. */
+const jumpsTo = () => (jump?.src === playerAudio.src ? jump.to : null)
+/** It is silent on purpose. */
+export const isJumping = () => jumpsTo() !== null || playerAudio.seeking
 
 function jumpTo(to: number) {
-  const waits = !!jump && sameSource(jump)
-  const el = playerAudio
+  const waits = jumpsTo() !== null
   if (!waits && !fadeForJump()) {
-    el.currentTime = to
+    playerAudio.currentTime = to
     return
   }
-  jump = { to, el, src: el.src }
+  jump = { to, src: playerAudio.src }
   if (!waits) setTimeout(land, JUMP * 1000)
 }
 
 function land() {
-  if (jump && sameSource(jump)) playerAudio.currentTime = jump.to
+  const to = jumpsTo()
+  if (to !== null) playerAudio.currentTime = to
   jump = null
 }
 

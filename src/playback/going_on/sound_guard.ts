@@ -9,12 +9,13 @@ import { _runLog, _runLogMirror } from '../../core/runlog/runlog'
 import { setStatus } from '../../core/status/status'
 import { _plManualPause } from '../../songs/list'
 import { _zvGainNow, isPausing } from '../fades'
+import { isJumping } from '../position'
 
 // A song may play without being heard: a muted element, a gain left near 0 by a fade that nobody ended, a dead graph.
 // Three looks after each start find and mend that.
 
 const CHECKS_MS = [1200, 3000, 6000]
-/** A song that has hardly begun may still be fading in: the look waits for it. */
+/** A song that has hardly begun may still be fading in: the look waits for it, as for a jump. */
 const BEGUN_S = 0.8
 const AGAIN_MS = 1000
 const STUCK = 0.01
@@ -45,7 +46,7 @@ function check(now: Run, first: boolean) {
   // In the background the sound engine keeps the sound alive; a pause that fades out is quiet on purpose.
   if (el.paused || el.ended || !hasSource() || document.hidden || isPausing()) return
   const moved = el.currentTime - now.from
-  if (moved >= 0 && moved < BEGUN_S) {
+  if (isJumping() || (moved >= 0 && moved < BEGUN_S)) {
     now.timers.push(window.setTimeout(() => check(now, first), AGAIN_MS))
     return
   }

@@ -9,6 +9,7 @@ import { _plIdx, _plItems, currentItem, currentKey } from '../../songs/list'
 import { _zvTitle } from '../../songs/tags'
 import { stillReads } from '../../storage/when_left'
 import { isPausing } from '../fades'
+import { skipBadNow } from '../next/auto_skip'
 import { whatFollows } from '../next/what_follows'
 import { currentSource } from '../player'
 import { songLength, songTime } from '../position'
@@ -257,7 +258,10 @@ function listen(mix: Running) {
       heard = mix.tap?.hears() ? heard + 1 : 0
       if (heard >= 2 || now >= until || !mix.tap) return fade(mix)
     }
-    if (mix.ghost.ended) return endMix()
+    if (mix.ghost.ended) {
+      endMix()
+      return skipBadNow()
+    }
     if (mix.wait >= 0.3) {
       mix.stage = 'intro'
       mixMoved()
@@ -271,6 +275,7 @@ function listen(mix: Running) {
 
 const TICK_MS = 32
 const DONE_MS = 360
+
 function fade(mix: Running) {
   if (whatFollows() === 'stop') return endMix()
   mix.tap?.end()

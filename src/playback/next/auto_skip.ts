@@ -57,6 +57,11 @@ export function _zvSkipBadNote(el: HTMLMediaElement): boolean {
   return true
 }
 
+/** Nothing else sounds any more: a song that has failed gets no more time. */
+export function skipBadNow() {
+  if (_zvSkipBadOn && failing.errors) decideIn(0, playerAudio, failing.key)
+}
+
 function decideIn(ms: number, el: HTMLMediaElement, key: string) {
   clearTimeout(timer)
   timer = window.setTimeout(() => {

@@ -21,6 +21,8 @@ import { startTap, type Tap } from './sound'
 declare global {
   interface Window {
     __zvPCLiveOn?: boolean
+    /** Its picture is being recorded. */
+    __zvLiveFeed?: boolean
   }
 }
 
@@ -66,6 +68,7 @@ async function openFeed() {
     })
     live = { composite, feed, recovery: 0, visual: pickViz() }
     window.__zvFeedViz = composite.canvas
+    window.__zvLiveFeed = true
   } catch (error) {
     composite.end()
     endCapture()
@@ -93,6 +96,7 @@ function closeFeed() {
   live.feed.end()
   live.composite.end()
   live = null
+  window.__zvLiveFeed = false
   endCapture()
 }
 
@@ -161,6 +165,7 @@ async function finish() {
 }
 
 export async function startDesktopLive() {
+  window.__zvPCLiveOn = window.__zvLiveFeed = false
   if (!(await findHost())) return
   for (const id of ['tvLiveRow', 'liveQrRow', 'livePcAddrHint']) part(`#${id}`).hidden = false
   const showAddress = (host: string) => {

@@ -51,6 +51,14 @@ async function refresh() {
   paint()
 }
 
+declare global {
+  interface Window {
+    /** For shells. */
+    __zvLiveHubBack(): void
+    __zvLiveHubRefresh: typeof refresh
+  }
+}
+
 export function startLiveHub() {
   const drawer = part('#settingsPanel')
   const main = part('#setMain')
@@ -66,7 +74,7 @@ export function startLiveHub() {
     drawer.classList.add('live')
     list.scrollTop = 0
     layerOpened('setLive')
-    if (isHost()) void drawLiveQr('liveQr')
+    drawLiveQr()
     void refresh()
     part('#liveBackBtn').focus({ preventScroll: true })
   }
@@ -89,6 +97,7 @@ export function startLiveHub() {
     if (isHost() && openOutside(relayPage())) return
     void enterLive()
   }
+  Object.assign(window, { __zvLiveHubBack: close, __zvLiveHubRefresh: refresh })
   onAirChanged.on(refresh)
   void refresh()
   layerOpened.on(every(REFRESH_MS, refresh, () => isOpen() && seen()))

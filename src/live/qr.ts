@@ -1,17 +1,25 @@
 import { loadScript } from '../core/load_script'
 import { part } from '../core/markup'
+import { hasRemote } from '../core/platform/platform'
+import { isHost } from './host'
 import { lanUrl } from './relay'
 import { relayPage } from './service'
 
 declare global {
   interface Window {
     zvQrCode?: typeof import('uqr').renderSVG
+    /** For shells. */
+    __zvQrLive: typeof drawLiveQr
+    __zvQrParty: typeof drawPartyQr
   }
 }
 
+/** Computers that can broadcast show the code beside the switch, televisions and cars while they wait. */
+export const drawLiveQr = () => void (isHost() && draw(part('#liveQr')))
+export const drawPartyQr = () => void (hasRemote && draw(part('#partyQr')))
+
 /** Draws the address where a phone can watch. A box that shows it already stays as it is. */
-export async function drawLiveQr(id: 'liveQr' | 'partyQr') {
-  const box = part(`#${id}`)
+async function draw(box: HTMLElement) {
   const text = lanUrl || relayPage()
   if (box.dataset.qr === text) return
   try {
@@ -32,4 +40,8 @@ export async function drawLiveQr(id: 'liveQr' | 'partyQr') {
   image.src = `data:image/svg+xml,${encodeURIComponent(svg)}`
   box.replaceChildren(image)
   box.dataset.qr = text
+}
+
+export function startLiveQr() {
+  Object.assign(window, { __zvQrLive: drawLiveQr, __zvQrParty: drawPartyQr })
 }

@@ -3,15 +3,18 @@ import { every, seen } from '../core/every'
 import { part } from '../core/markup'
 import { makePopUp, type PopUp } from '../shell/pop_up'
 import { onAir, onAirChanged } from './card'
-import { drawLiveQr } from './qr'
+import { drawPartyQr } from './qr'
 import { checkLive, isLive, lanUrl, liveChanged, pickTarget, readRelay, setIsLive } from './relay'
 
 // The way into a broadcast, on every device: a button that tells of one, and a card that waits for it.
 
 declare global {
   interface Window {
-    /** For the back key of television shells. */
+    /** For shells. The back key of televisions asks the first one. */
     __zvPartyExit?: () => void
+    __zvLiveCheck: typeof checkLive
+    __zvLiveEnter: typeof enterLive
+    readonly __zvLanLive: string
   }
 }
 
@@ -33,7 +36,7 @@ export async function enterLive() {
   if (wasPlaying) playerAudio.pause()
   wait = { timer: window.setInterval(probe, PROBE_MS), isBusy: false, wasPlaying, fails: 0 }
   overlay.open()
-  void drawLiveQr('partyQr')
+  drawPartyQr()
   void probe()
 }
 
@@ -81,7 +84,8 @@ async function probe() {
 export function startLiveRoom() {
   overlay = makePopUp('partyOverlay', '#partyClose', left)
   part('#partyClose').onclick = overlay.close
-  window.__zvPartyExit = overlay.close
+  Object.assign(window, { __zvPartyExit: overlay.close, __zvLiveCheck: checkLive, __zvLiveEnter: enterLive })
+  Object.defineProperty(window, '__zvLanLive', { get: () => lanUrl, configurable: true })
   const button = part('#tvPartyBtn')
   button.onclick = (e) => {
     e.preventDefault()

@@ -224,11 +224,12 @@ declare global {
     __zvCover: typeof __zvCover
     __zvCoverGet: typeof coverOf
     __zvCoverData: typeof coverData
+    __zvCoverLoad: typeof __zvCoverLoad
   }
 }
 
 export async function startCovers() {
-  Object.assign(window, { __zvCover, __zvCoverGet: coverOf, __zvCoverData: coverData })
+  Object.assign(window, { __zvCover, __zvCoverGet: coverOf, __zvCoverData: coverData, __zvCoverLoad })
   songStarted.on((item) => {
     current = { key: _plKey(item), data: '' }
     read(item)

@@ -4,10 +4,10 @@ import { _plRebuildAudioEl, hasSource, playerAudio } from '../../audio/element'
 import { features } from '../../audio/features'
 import { _volGain, _zvVolume, disarmFadeIn } from '../../audio/output'
 import { _spectrumOn } from '../../audio/spectrum_mode'
-import { hooks } from '../../core/hooks'
 import { _runLog, _runLogMirror } from '../../core/runlog/runlog'
 import { setStatus } from '../../core/status/status'
 import { _plManualPause } from '../../songs/list'
+import { crossfadeActive } from '../crossfade/mix'
 import { _zvGainNow, isPausing } from '../fades'
 import { isJumping } from '../position'
 
@@ -72,7 +72,7 @@ function check(now: Run, first: boolean) {
   else if (first) _runLog('vprobe', state)
   _runLogMirror()
 
-  if (alive !== false || el.currentTime <= 5 || mended.includes('main') || hooks.crossfadeActive?.()) return
+  if (alive !== false || el.currentTime <= 5 || mended.includes('main') || crossfadeActive()) return
   now.silent++
   if (now.silent < SILENT_CHECKS || now.rebuilt || _plManualPause || features.source === 'mic') return
   now.rebuilt = true
@@ -99,7 +99,7 @@ function mend(el: HTMLMediaElement, gain: number | null): string[] {
     _volGain.connect(_rt.ctx.destination)
     mended.push('gain')
   }
-  if (_rt && _rt.main.gain.value <= STUCK && !hooks.crossfadeActive?.()) {
+  if (_rt && _rt.main.gain.value <= STUCK && !crossfadeActive()) {
     set(_rt.main.gain, 1, _rt.ctx)
     mended.push('main')
   }

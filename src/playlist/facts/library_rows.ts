@@ -52,6 +52,7 @@ type Published = typeof published
 declare global {
   /** For automation. */
   interface Window extends Published {
+    __zvGuessValPaint(): void
     __zvStorage: {
       stats: typeof _zvStorageStats
       text: typeof _zvStorageText
@@ -63,7 +64,7 @@ declare global {
 
 export function startLibraryRows() {
   openRow('libStatsRow', { open: _zvLibStatsShow, text: () => '规模 / 体检' })
-  openRow('guessRow', {
+  window.__zvGuessValPaint = openRow('guessRow', {
     open: _zvGuessShow,
     text() {
       const n = _zvGuessList(GUESSES).length

@@ -4,8 +4,7 @@ import { part } from '../../core/markup'
 import { isPlaying } from '../../playback/fades'
 import { songTime } from '../../playback/position'
 import { playStateChanged } from '../../songs/events'
-import { _plKey } from '../../songs/key'
-import { currentItem } from '../../songs/list'
+import { currentItem, currentKey } from '../../songs/list'
 import { _zvTitle } from '../../songs/tags'
 import { _plCurKeys, _plTab, listEl } from '../list_state'
 import { panelOpen, panelToggled } from '../panel/panel'
@@ -19,23 +18,23 @@ const TICK_MS = 1000
 const FLASH_MS = 1250
 const SEEN_PX = 2
 
-/** The playing song's place in the list, while that is out of sight; -1 when it is in sight or not in the list. */
+/** The playing song's place in the list that is shown; -1 when it is not in it. */
+const place = () => _plCurKeys.indexOf(currentKey())
+
 function outOfSight() {
-  const item = currentItem()
-  if (!item || !panelOpen() || _plSelMode || (_plTab !== 'all' && _plTab !== 'recent')) return -1
+  const index = place()
+  if (index < 0 || !panelOpen() || _plSelMode || (_plTab !== 'all' && _plTab !== 'recent')) return false
   // Nobody has pressed anything yet.
-  if (!isPlaying() && !(songTime() > 0.25)) return -1
-  const index = _plCurKeys.indexOf(_plKey(item))
+  if (!isPlaying() && !(songTime() > 0.25)) return false
   const list = listEl()
   const top = listRows.body.offsetTop + index * listRows.pitch - list.scrollTop
-  const seen = top + listRows.pitch > SEEN_PX && top < list.clientHeight - SEEN_PX
-  return seen ? -1 : index
+  return top + listRows.pitch <= SEEN_PX || top >= list.clientHeight - SEEN_PX
 }
 
 function _plNowPillUpdate() {
   const pill = part('#plNowPill')
   const item = currentItem()
-  const on = outOfSight() >= 0
+  const on = outOfSight()
   pill.classList.toggle('on', on)
   if (!on || !item) return
   const playing = isPlaying()
@@ -45,9 +44,12 @@ function _plNowPillUpdate() {
   pill.title = [playing ? '回到正在播放' : '已暂停', title].filter(Boolean).join('：')
 }
 
-/** Scrolls the list to the row of the playing song, unless it is in sight, and lets it flash. */
-export function showPlayingRow() {
-  const index = outOfSight()
+/** Leads to the playing song, unless its row is in sight. */
+export const showPlayingRow = () => outOfSight() && goThere()
+
+/** Scrolls the list to the row of the playing song, and lets it flash. */
+function goThere() {
+  const index = place()
   if (index < 0) return
   const list = listEl()
   const room = list.clientHeight
@@ -65,7 +67,21 @@ export function showPlayingRow() {
   setTimeout(() => row.classList.remove('pl-flash'), FLASH_MS)
 }
 
+const __zvPlNowPill = {
+  update: _plNowPillUpdate,
+  go: goThere,
+  state: () => ({ key: currentKey(), idx: place(), shown: part('#plNowPill').matches('.on') }),
+}
+
+declare global {
+  interface Window {
+    /** For automation. */
+    __zvPlNowPill: typeof __zvPlNowPill
+  }
+}
+
 export function startNowPill() {
+  window.__zvPlNowPill = __zvPlNowPill
   const update = withFrame(_plNowPillUpdate)
   part('#plNowPill').onclick = () => {
     part('#plNowPill').classList.remove('on')

@@ -36,6 +36,7 @@ const rowText = () => {
 declare global {
   interface Window {
     __zvAB: typeof abHook & { open(): void; close(): void }
+    __zvAbClose(): void
   }
 }
 
@@ -49,6 +50,7 @@ export function startAbPanel() {
     follow = window.setInterval(paint, PAINT_MS)
   }
   part('#abClose').onclick = popUp.close
+  window.__zvAbClose = popUp.close
 
   part('#abSetA').onclick = () => {
     if (abSetA()) setStatus(`🅰 A 点：${format(abA)}${abB === null ? '（再设 B 点）' : '（循环已启动）'}`)

@@ -57,15 +57,23 @@ function _zvFmShow() {
   )
 }
 
-const hooks = {
+const published = {
   __zvDailyMix: _zvDailyMix,
   __zvDailyPlay: _zvDailyPlay,
   __zvDailyShow: _zvDailyShow,
   __zvFM: { ...fmHook, show: _zvFmShow },
 }
+type Published = typeof published
+
+declare global {
+  /** For automation. */
+  interface Window extends Published {
+    __zvDailyValPaint(): void
+  }
+}
 
 export function startMixRows() {
-  openRow('dailyRow', {
+  window.__zvDailyValPaint = openRow('dailyRow', {
     open: _zvDailyShow,
     text: () => (_plItems.length ? `${Math.min(30, _plItems.length)} 首` : '待导入'),
     hint: () => '每日推荐：按你的播放次数、喜欢与最近收听，生成当天 30 首；每天 0 点自动换一批',
@@ -77,5 +85,5 @@ export function startMixRows() {
     hint: () => '私人FM：按你的喜欢、播放次数与歌手口味无限推送；20 秒内切歌自动记为不感兴趣，同一首以后少推',
     changed: [fmChanged],
   })
-  Object.assign(window, hooks)
+  Object.assign(window, published)
 }

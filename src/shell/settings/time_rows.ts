@@ -37,14 +37,23 @@ function pickSleep() {
   _mkPicker(part('#sleepRow'), items, armSleep)
 }
 
+declare global {
+  interface Window {
+    /** For automation. */
+    __zvSleepOpen?: typeof pickSleep
+  }
+}
+
 export function startTimeRows() {
-  if (!_CAR_MODE)
+  if (!_CAR_MODE) {
     openRow('sleepRow', {
       open: pickSleep,
       text: sleepText,
       hint: () => '定时关闭：点一下选择 关闭/15/30/60/90 分钟或「播完这首」；到点前 10 秒音量淡出后暂停播放',
       changed: [sleepChanged],
     })
+    window.__zvSleepOpen = pickSleep
+  }
   openRow('rateRow', {
     open() {
       nextRate()

@@ -22,6 +22,13 @@ const PAINT_MS = 5000
 const modeName = () => (_zvTimer.mode === 'once' ? '仅一次' : '每天')
 const from = () => (_zvTimer.src === 'current' ? '' : ` · ${_ZV_TSRC_LABEL[_zvTimer.src]}`)
 
+declare global {
+  interface Window {
+    /** For the back key of shells. */
+    __zvTimerClose?: () => void
+  }
+}
+
 export function startTimerPanel() {
   if (_CAR_MODE) return
   let clock = 0
@@ -55,6 +62,7 @@ export function startTimerPanel() {
   }
 
   part('#timerClose').onclick = popUp.close
+  window.__zvTimerClose = popUp.close
   part('#timerAt').onchange = () => _zvTimerSet(part<HTMLInputElement>('#timerAt').value)
   part('#timerDaily').onclick = () => _zvTimerSet(null, 'daily')
   part('#timerOnce').onclick = () => _zvTimerSet(null, 'once')

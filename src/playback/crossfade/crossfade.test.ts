@@ -94,8 +94,8 @@ test('a quiet beginning is waited for as long as the old song had room when the 
   await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(22)
   expect(startMix()).toBe(true)
   await fades()
-  // The old song goes on for some 7 s: 3 of them are the fade's.
-  expect(state().hold).toBeGreaterThan(2.8)
+  // Of the old song no more is left than the fade needs.
+  expect(state().gt).toBeGreaterThan(26)
 })
 
 test('a new song that fails leaves the old one alone until the next that can play has come', async () => {

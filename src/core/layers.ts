@@ -1,4 +1,5 @@
 import { event, fault } from './events'
+import { isShown } from './panel'
 
 // Whatever opens over the picture has its place in this one table, from the front to the back. Back steps, Escape,
 // taps outside and the immersive mode all go by it. What is open is read from the page, never remembered.
@@ -33,7 +34,7 @@ const ORDER = [
 export type LayerId = (typeof ORDER)[number]
 
 export interface Layer {
-  /** By default: its element carries the class `show`, and is not on its way out. */
+  /** By default: its element carries the class `show`. */
   isOpen?(): boolean
   /** One step back. `fromX`: how far the finger had moved it. Missing: back steps pass it by. */
   back?(fromX?: number): void
@@ -59,10 +60,11 @@ const layers = new Map<LayerId, Layer>()
 /** A feature that opens something adds it when it starts. */
 export const addLayer = (id: LayerId, layer: Layer) => void layers.set(id, layer)
 
-const shown = (id: LayerId) => document.getElementById(id)?.matches('.show:not(.closing)') === true
 export const layerOpen = (id: LayerId) => {
-  const layer = layers.get(id)
-  return layer?.isOpen ? layer.isOpen() : shown(id)
+  const isOpen = layers.get(id)?.isOpen
+  if (isOpen) return isOpen()
+  const el = document.getElementById(id)
+  return !!el && isShown(el)
 }
 /** What is open now, from the front to the back. */
 export const openLayers = () => ORDER.filter(layerOpen)

@@ -145,9 +145,9 @@ test('a tap on the dark closes a pop-up; text marked on its card up to there doe
   const press = (on: HTMLElement) => {
     on.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
     page.click()
-    return page.hidden
+    return page.checkVisibility()
   }
-  expect([press(part('#accName')), press(page)]).toEqual([false, true])
+  expect([press(part('#accName')), press(page)]).toEqual([true, false])
   expect(document.activeElement).toBe(opener)
 })
 

@@ -2,6 +2,7 @@ import { every, seen } from '../../core/every'
 import { addLayer, askLayer, layerOpen, layerOpened } from '../../core/layers'
 import { copyOf, part } from '../../core/markup'
 import { pageSize } from '../../core/page'
+import { hidePanel, isShown, showPanel } from '../../core/panel'
 import { rowFor } from '../../core/row_keys'
 import { setStatus } from '../../core/status/status'
 import { fmtTime } from '../../core/text'
@@ -15,7 +16,7 @@ import { _laFollow, _laScrollTo, startListScroll } from './scroll'
 
 const panel = () => part('#lyricsAllPanel')
 const list = () => part('#lyricsAllList')
-const isOpen = () => panel().classList.contains('show')
+const isOpen = () => isShown(panel())
 const rowAt = (i: number) => list().children[i] as HTMLElement | undefined
 
 /** The row that is marked as sung, -1 for none. */
@@ -94,18 +95,13 @@ const coversPage = () => panel().offsetWidth > pageSize().w / 2
 function _onLyricsListClick() {
   if (lyrics.hidden) return setStatus('🔇 歌词已关闭，点「🎤 歌词 开」恢复后再查看')
   if (isOpen()) return closeAllList()
-  panel().classList.add('show')
+  showPanel(panel(), panel())
   if (coversPage() && layerOpen('playerPanel')) askLayer('playerPanel', 'giveWay')
   buildLyricsAllList()
   layerOpened('lyricsAllPanel')
-  panel().focus({ preventScroll: true })
 }
 
-export function closeAllList() {
-  const hadFocus = panel().contains(document.activeElement)
-  panel().classList.remove('show')
-  if (hadFocus) part('#lyricsListBtn').focus({ preventScroll: true })
-}
+export const closeAllList = () => hidePanel(panel())
 
 /** Whoever opens or closes the panel: page and button follow. */
 function _syncLyrHud() {

@@ -1,7 +1,7 @@
-import { _zvTrapFocus } from '../../core/dialog/focus_trap'
 import { event } from '../../core/events'
 import { addLayer } from '../../core/layers'
 import { part } from '../../core/markup'
+import { hidePanel, showPanel } from '../../core/panel'
 import { _plAddBtnClick } from '../import/import'
 import { panelToggled } from '../panel/panel'
 
@@ -20,27 +20,18 @@ export let _plLibOpen = false
 
 export const sheetChanged = event('sheetChanged')
 
+/** As long as the card fades. */
+const FADE_MS = 140
 const GONE_MS = 120
 const FOCUS_MS = 160
 
-let release: (() => void) | null = null
-let opener: HTMLElement | null = null
-
 function set(open: boolean, mode: typeof _plSheetMode = '', libs = false) {
-  const was = _plNetOpen
   _plNetOpen = open
   _plSheetMode = mode
   _plLibOpen = open && libs
   paint()
-  if (open && !was) {
-    opener = document.activeElement as HTMLElement | null
-    const close = part('#plSheetClose')
-    release = _zvTrapFocus(part('#plSheet'), () => close)
-    part('#plTileAdd').focus({ preventScroll: true })
-  } else if (!open && was) {
-    release?.()
-    opener?.focus({ preventScroll: true })
-  }
+  if (open) showPanel(part('#plSheet'), part('#plTileAdd'), { modal: true })
+  else hidePanel(part('#plSheet'), FADE_MS)
   sheetChanged()
 }
 
@@ -81,7 +72,6 @@ export function _plLibToggle(open = !_plLibOpen) {
 
 export function startLibrarySheet() {
   addLayer('plSheet', {
-    isOpen: () => _plNetOpen,
     back: _plSheetClose,
     escape: _plSheetClose,
     escapesFields: true,

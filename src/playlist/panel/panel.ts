@@ -1,6 +1,7 @@
 import { event } from '../../core/events'
 import { addLayer, layerOpened } from '../../core/layers'
 import { part } from '../../core/markup'
+import { hidePanel, isShown, showPanel } from '../../core/panel'
 import { backToSongs } from '../../shell/account/account'
 import { nudgeImmersive } from '../../shell/immersive'
 import { setSettings } from '../../shell/settings/settings'
@@ -18,25 +19,18 @@ import { guardTouch } from './touch_guard'
 const CLOSING_MS = 340
 
 export const playerPanelEl = () => part('#playerPanel')
-export const panelOpen = () => playerPanelEl().matches('.show')
+export const panelOpen = () => isShown(playerPanelEl())
 /** The song list opened or closed. Shells hear it as `zv:panel` on the document. */
 export const panelToggled = event<boolean>('panelToggled')
-
-let closing = 0
 
 /** Opens or closes the song list. `quiet`: for another panel that is just opening and takes its place. */
 export function setPlayerPanel(open: boolean, quiet = false) {
   const el = playerPanelEl()
   const was = panelOpen()
-  clearTimeout(closing)
-  el.classList.remove('closing')
-  el.classList.toggle('show', open)
-  document.body.classList.toggle('pl-open', open)
-  if (was && !open) {
-    el.classList.add('closing')
-    closing = window.setTimeout(() => el.classList.remove('closing'), CLOSING_MS)
-  }
+  if (open) showPanel(el)
+  else hidePanel(el, CLOSING_MS)
   if (open) el.inert = false
+  document.body.classList.toggle('pl-open', open)
 
   panelToggled(open)
   document.dispatchEvent(new CustomEvent('zv:panel', { detail: { open } }))

@@ -1,4 +1,5 @@
 import { setText } from '../../core/controls'
+import { layerOpen } from '../../core/layers'
 import { part } from '../../core/markup'
 import { setStatus } from '../../core/status/status'
 import { clamp, fmtTime } from '../../core/text'
@@ -71,7 +72,7 @@ export function startAbPanel() {
   openRow('abRow', { open, text: rowText, changed: [abChanged, playStateChanged] })
   abChanged.on(() => {
     part('#abRow').classList.toggle('on', abActive())
-    if (!part('#abPanel').hidden) paint()
+    if (layerOpen('abPanel')) paint()
   })
   window.__zvAB = { ...abHook, open, close: popUp.close }
 }

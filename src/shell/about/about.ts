@@ -2,11 +2,12 @@ import { _copyText } from '../../core/clipboard'
 import { _dbgSpecOn, setDebug } from '../../core/debug'
 import { addLayer } from '../../core/layers'
 import { part } from '../../core/markup'
+import { isShown, panelGone } from '../../core/panel'
 import { _CAR_MODE, _isAndroid, inAppShell, inPhoneApp } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { isOwnMachine } from '../../online/same_machine'
 import { PUBLIC_ENTRY, SITE_HOST } from '../../settings'
-import { type Drawer, isOpen, makeDrawer } from '../drawer/drawer'
+import { type Drawer, makeDrawer } from '../drawer/drawer'
 import { setSettings } from '../settings/settings'
 
 let drawer: Drawer | undefined
@@ -24,7 +25,7 @@ function showWhatIsThere() {
     line.hidden = part(`#${line.dataset.row}`).hidden
 }
 
-export const _finishAboutClose = () => drawer?.finish()
+export const _finishAboutClose = () => panelGone(part('#aboutPanel'))
 
 export function startAbout() {
   const el = part('#aboutPanel')
@@ -45,7 +46,7 @@ export function startAbout() {
   })
   const row = part('#aboutBtn')
   row.hidden = false
-  row.onclick = () => setAbout(!drawer || !isOpen(drawer))
+  row.onclick = () => setAbout(!isShown(el))
   part('#aboutBack').onclick = () => oneBack()
   part('#aboutClose').onclick = toMain
 

@@ -2,6 +2,7 @@ import { setText } from '../../core/controls'
 import { event } from '../../core/events'
 import { hooks } from '../../core/hooks'
 import { part } from '../../core/markup'
+import { isShown } from '../../core/panel'
 import { _accLoggedIn, _accName } from '../../core/server/account'
 import { setStatus } from '../../core/status/status'
 import { _accAuth, accountChanged, accountSaid, logOut } from '../../online/account_session'
@@ -25,11 +26,12 @@ function _accMsg(text: string) {
 
 export function _openAccountPanel(message = '', toSongs = false) {
   _accFromCloud = toSongs
+  panel().style.display = 'flex' // shells go by it
   popUp?.open()
   _accMsg(message)
   // A phone brings up its keyboard: the card has its place by then.
   setTimeout(() => {
-    if (!_accLoggedIn() && !panel().hidden) field('accName').focus()
+    if (!_accLoggedIn() && isShown(panel())) field('accName').focus()
   }, FOCUS_MS)
 }
 
@@ -67,7 +69,7 @@ async function busy(form: string, work: () => Promise<boolean>) {
 
 /** The field that was wrong, as a rule, ready to be typed anew. */
 function again(id: string) {
-  if (panel().hidden) return
+  if (!isShown(panel())) return
   field(id).focus()
   field(id).select()
 }
@@ -80,7 +82,7 @@ async function enter(action: 'login' | 'register', wait: string, done: string) {
   if (!(await busy('accBoxGuest', () => _accAuth(action, { name, password }))))
     return again(action === 'login' ? 'accPw' : 'accName')
   _accMsg(done)
-  const toSongs = _accFromCloud && !panel().hidden
+  const toSongs = _accFromCloud && isShown(panel())
   _accFloatClose()
   if (toSongs) backToSongs({ loggedIn: true })
 }
@@ -102,6 +104,7 @@ const onSubmit = (form: string, run: () => void) => {
 export function startAccountPanel() {
   hooks.openAccountPanel = _openAccountPanel
   popUp = makePopUp('accFloat', '#accFloatClose', () => {
+    panel().style.display = 'none'
     field('accPw').value = ''
     askPassword(false)
     if (_accFromCloud) backToSongs({ loggedIn: false })

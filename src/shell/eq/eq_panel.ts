@@ -206,8 +206,8 @@ function beside(i: number, step: number) {
 
 let popUp: PopUp | undefined
 function open() {
-  document.body.classList.add('eq-open')
   popUp?.open()
+  document.body.classList.add('eq-open')
 }
 const close = () => popUp?.close()
 

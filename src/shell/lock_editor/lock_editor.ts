@@ -1,8 +1,8 @@
-import { _zvTrapFocus } from '../../core/dialog/focus_trap'
 import { hooks } from '../../core/hooks'
 import { addLayer, layerOpened } from '../../core/layers'
 import { _setLvStrip } from '../../core/layout/layout'
 import { part } from '../../core/markup'
+import { hidePanel, isShown, showPanel } from '../../core/panel'
 import { _CAR_MODE } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { leFmt } from '../../core/text'
@@ -36,10 +36,10 @@ const TICKS = [5, 10, 15, 30, 60, 120, 300, 600, 900, 1800, 3600, 7200]
 const TICK_PX = 56
 
 const pageEl = () => part('#lockVEdit')
-const isOpen = () => pageEl().matches('.show')
+const isOpen = () => isShown(pageEl())
 
-/** Ends what belongs to the open page. */
-let release = () => {}
+/** The next frame of the open page. */
+let frame = 0
 let toSettings = false
 
 /** `back`: to where a step back leads. */
@@ -56,25 +56,17 @@ export function lvOpen(back: 'settings' | 'picture') {
   }
   if (!segments().length) setStatus('⚠ 暂无歌词，请先识别或搜索')
 
-  const opener = document.activeElement as HTMLElement | null
-  pageEl().classList.add('show')
   _setLvStrip(true)
+  // After a tap or a gesture nobody needs to see where the keyboard is.
+  const focusVisible = !!document.activeElement?.matches(':focus-visible')
+  showPanel(pageEl(), part('#lvDone'), { modal: true, focusVisible })
   setSettings(false)
   firstSpan(_plLockActive ?? segments()[0])
   setFollow(true)
-  const letGo = _zvTrapFocus(pageEl(), () => part('#lvDone'))
-  let frame = 0
   const draw = () => {
     frame = requestAnimationFrame(draw)
     lvFrame()
   }
-  release = () => {
-    cancelAnimationFrame(frame)
-    letGo()
-    opener?.focus({ preventScroll: true })
-  }
-  // After a tap or a gesture nobody needs to see where the keyboard is.
-  part('#lvDone').focus({ preventScroll: true, focusVisible: !!opener?.matches(':focus-visible') })
   layerOpened('lockVEdit')
   draw()
 }
@@ -82,10 +74,10 @@ export function lvOpen(back: 'settings' | 'picture') {
 /** To the picture. */
 function lvClose() {
   if (!isOpen()) return
-  pageEl().classList.remove('show')
-  _setLvStrip(false)
+  cancelAnimationFrame(frame)
   keepSpan()
-  release()
+  _setLvStrip(false)
+  hidePanel(pageEl())
 }
 
 /** To where it was opened from. */

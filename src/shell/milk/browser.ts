@@ -3,6 +3,7 @@ import { _imeBind, _imeBusyNow } from '../../core/ime'
 import { addLayer, askLayer, layerOpened, openLayers } from '../../core/layers'
 import { copyOf, part } from '../../core/markup'
 import { _isRot90, _rotXY } from '../../core/page'
+import { hidePanel, isShown, showPanel } from '../../core/panel'
 import { setStatus } from '../../core/status/status'
 import {
   dislikes,
@@ -43,37 +44,31 @@ const CLOSED_MS = 420
 const HEART = '♥'
 
 let favOnly = false
-let closing = 0
-let opener: HTMLElement | null = null
 
 const panel = () => part('#milkPanel')
 const card = () => part('.mp-card', panel())
 const list = () => part('#mpList')
 const search = () => part<HTMLInputElement>('#mpSearch')
 const query = () => search().value.trim().toLowerCase()
-export const browserOpen = () => panel().matches('.show')
+export const browserOpen = () => isShown(panel())
 
 export function openPanel() {
   if (!presets.size) return setStatus('🌀 预设还在加载，请稍等')
   if (browserOpen()) return
-  opener = document.activeElement as HTMLElement | null
   holdRotation(true)
-  settle()
-  panel().classList.add('show')
+  showPanel(panel(), panel())
   search().value = ''
   buildScopeUI()
   renderList()
   centerCurrent()
-  panel().focus({ preventScroll: true })
   // The picture is what the user wants to see now: what a tap on it closes goes.
   for (const id of openLayers().reverse()) askLayer(id, 'outside')
   layerOpened('milkPanel')
 }
 
-/** Ends a way out that is under way, and forgets where a finger had moved the card. */
+/** Forgets where a finger or the phone's keyboard had moved the card. */
 function settle() {
-  clearTimeout(closing)
-  panel().classList.remove('closing', 'x', 'kb-open')
+  panel().classList.remove('x', 'kb-open')
   for (const name of ['--mp-out-x', '--kb']) panel().style.removeProperty(name)
   letGo()
 }
@@ -86,13 +81,9 @@ export function closePanel(fromX = 0, vertical = false) {
   if (!browserOpen()) return
   holdRotation(false)
   settle()
-  if (panel().contains(document.activeElement)) (document.activeElement as HTMLElement).blur()
-  panel().classList.remove('show')
-  panel().classList.add('closing')
   panel().classList.toggle('x', !vertical)
   if (!vertical) panel().style.setProperty('--mp-out-x', `${Math.max(0, Math.round(fromX) || 0)}px`)
-  closing = window.setTimeout(settle, CLOSED_MS)
-  if (document.activeElement === document.body) opener?.focus({ preventScroll: true })
+  hidePanel(panel(), CLOSED_MS, settle)
   layerOpened('milkPanel')
 }
 

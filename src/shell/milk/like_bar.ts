@@ -1,6 +1,7 @@
 import { setSlider, setText } from '../../core/controls'
 import { addLayer, layerOpen, layerOpened } from '../../core/layers'
 import { part } from '../../core/markup'
+import { hidePanel, showPanel } from '../../core/panel'
 import { setStatus } from '../../core/status/status'
 import { favs, milkListChanged } from '../../render/milk/library'
 import { curName, dislikeCurrent, likeCurrent, milkChanged, milkLoading } from '../../render/milk/milk'
@@ -21,23 +22,19 @@ export function syncLikeBar() {
 }
 
 const panel = () => part('#milkFxPanel')
-let opener: HTMLElement | null = null
 
 /** `quick`: over the picture, where the user thinks of the preset that plays. */
 export function openMilkFx(quick = false) {
   setText(part('#fxSub'), quick && curName ? `当前：${milkCN(curName)}` : '全局默认')
   syncMilkFxUI()
   if (layerOpen('milkFxPanel')) return
-  opener = document.activeElement as HTMLElement | null
-  panel().classList.add('show')
-  panel().focus({ preventScroll: true })
+  showPanel(panel(), panel())
   layerOpened('milkFxPanel')
 }
 
 export function closeMilkFx() {
   if (!layerOpen('milkFxPanel')) return
-  panel().classList.remove('show')
-  opener?.focus({ preventScroll: true })
+  hidePanel(panel())
   layerOpened('milkFxPanel')
 }
 

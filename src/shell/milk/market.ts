@@ -1,7 +1,8 @@
 import type { MarketItem } from '../../../protocol/market'
 import { setText } from '../../core/controls'
-import { addLayer, layerOpened } from '../../core/layers'
+import { addLayer, layerOpen, layerOpened } from '../../core/layers'
 import { copyOf, part } from '../../core/markup'
+import { hidePanel, showPanel } from '../../core/panel'
 import { _accLoggedIn } from '../../core/server/account'
 import { setStatus, tellSaved } from '../../core/status/status'
 import { _skErrText } from '../../core/text'
@@ -18,7 +19,6 @@ let mktTab: 'pub' | 'dis' = 'pub'
 let mktPubAll: MarketItem[] | null = null
 /** Each list asked for has a number: only the newest one's answer counts. */
 let asked = 0
-let opener: HTMLElement | null = null
 
 const box = () => part('#milkMktBox')
 const list = () => part('#mmList')
@@ -26,22 +26,17 @@ const search = () => part<HTMLInputElement>('#mmSearch')
 const say = (text: string) => list().replaceChildren(text)
 
 export function openMilkMkt() {
-  if (!box().hidden) return
-  opener = document.activeElement as HTMLElement | null
-  box().hidden = false
-  box().classList.add('show')
+  if (layerOpen('milkMktBox')) return
   part('#milkPanel').classList.add('covered')
-  box().focus({ preventScroll: true }) // also puts the search's keyboard away
+  showPanel(box(), box()) // also puts the search's keyboard away
   void refreshMilkMkt()
   layerOpened('milkMktBox')
 }
 
 export function closeMilkMkt() {
-  if (box().hidden) return
-  box().hidden = true
-  box().classList.remove('show')
+  if (!layerOpen('milkMktBox')) return
   part('#milkPanel').classList.remove('covered')
-  opener?.focus({ preventScroll: true })
+  hidePanel(box())
   layerOpened('milkMktBox')
 }
 
@@ -139,7 +134,7 @@ export function startMilkMarket() {
   part('#mmTabDis').onclick = () => setMktTab('dis')
   search().oninput = renderMktPub
   milkListChanged.on(() => {
-    if (box().hidden) return
+    if (!layerOpen('milkMktBox')) return
     setText(part('#mmDisN'), String(dislikes.size))
     if (mktTab === 'dis') renderDislikes()
   })

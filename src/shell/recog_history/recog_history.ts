@@ -1,6 +1,7 @@
 import { addLayer, layerOpened } from '../../core/layers'
 import { copyOf, part } from '../../core/markup'
 import { _isRot90, _rotRect, pageSize } from '../../core/page'
+import { hidePanel, isShown, showPanel } from '../../core/panel'
 import { rowFor } from '../../core/row_keys'
 import { setStatus } from '../../core/status/status'
 import { clamp } from '../../core/text'
@@ -19,7 +20,7 @@ const MOST_HIGH = 320
 
 const panelEl = () => part('#historyPanel')
 const field = () => part<HTMLInputElement>('#subsSearch')
-const isOpen = () => panelEl().matches('.show')
+const isOpen = () => isShown(panelEl())
 
 /** Under the field; above it on a narrow screen, whose keyboard comes from below, and where there is no room. */
 function positionHistory() {
@@ -61,10 +62,10 @@ function show() {
   if (isOpen()) return
   renderHistory()
   positionHistory()
-  panelEl().classList.add('show')
+  showPanel(panelEl())
   layerOpened('historyPanel')
 }
-const hide = () => panelEl().classList.remove('show')
+const hide = () => hidePanel(panelEl())
 
 function onKey(e: KeyboardEvent) {
   if (!isOpen()) return

@@ -26,7 +26,7 @@ test('closing goes on from where the finger let go, ends without animations too,
   panel().style.animation = 'none'
   setSettings(false, 120)
   expect(panel().style.getPropertyValue('--from-x')).toBe('120px')
-  await expect.poll(() => panel().className).not.toContain('show')
+  await expect.poll(() => panel().className).not.toContain('closing')
   expect(document.activeElement).toBe(part('#settingsBtn'))
   expect(getComputedStyle(panel()).visibility).toBe('hidden')
 })

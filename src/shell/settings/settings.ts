@@ -1,8 +1,9 @@
 import { addLayer, askLayer, layerOpened } from '../../core/layers'
 import { part } from '../../core/markup'
+import { isShown, panelGone } from '../../core/panel'
 import { storedJson, storeJson } from '../../core/store'
 import { isRecord } from '../../core/text'
-import { type Drawer, isOpen, makeDrawer } from '../drawer/drawer'
+import { type Drawer, makeDrawer } from '../drawer/drawer'
 import { startScrollGuard } from './scroll_guard'
 
 let drawer: Drawer | undefined
@@ -18,7 +19,7 @@ export function setSettings(open: boolean, fromX?: number) {
   gear()?.classList.toggle('active', open)
   gear()?.setAttribute('aria-expanded', String(open))
   if (!open) {
-    if (el.classList.contains('show')) drawer.close(fromX)
+    if (el.matches('.show, .closing')) drawer.close(fromX)
     else settingsGone()
     return
   }
@@ -29,8 +30,8 @@ export function setSettings(open: boolean, fromX?: number) {
   askLayer('playerPanel', 'giveWay')
   layerOpened('settingsPanel')
 }
-export const _finishSettingsClose = () => drawer?.finish()
-export const settingsOpen = () => !!drawer && isOpen(drawer)
+export const _finishSettingsClose = () => panelGone(part('#settingsPanel'))
+export const settingsOpen = () => !!drawer && isShown(drawer.el)
 
 const settingsGone = () => document.body.classList.remove('settings-open')
 

@@ -3,6 +3,7 @@ import { _zvDialog } from '../../core/dialog/dialog'
 import { addLayer, layerOpened } from '../../core/layers'
 import { _setSetStrip } from '../../core/layout/layout'
 import { copyOf, part } from '../../core/markup'
+import { isShown } from '../../core/panel'
 import {
   _skinBuiltin,
   _skinCurrentPack,
@@ -12,7 +13,7 @@ import {
   skinPackId,
 } from '../../skins/packs'
 import { skinReplaced } from '../../skins/skin_config'
-import { type Drawer, isOpen, makeDrawer } from '../drawer/drawer'
+import { type Drawer, makeDrawer } from '../drawer/drawer'
 import { openRow } from '../settings/row'
 import { setSettings } from '../settings/settings'
 import { _scBuild, startSpectrumConsole } from './console'
@@ -109,7 +110,7 @@ export function startSkinPage() {
     setSettings(true)
   }
   addLayer('skinPanel', { back: oneBack, escape: () => setSkin(false), outside: () => setSkin(false) })
-  openRow('skinBtn', { open: () => setSkin(!drawer || !isOpen(drawer)) })
+  openRow('skinBtn', { open: () => setSkin(!isShown(el)) })
   part('#skinBack').onclick = () => oneBack()
   part('#skinClose').onclick = toMain
   part('#skFoldH').onclick = () => _tnSet(part('#skFoldB'), !!part('#skFoldB').hidden)

@@ -1,5 +1,6 @@
 import { part } from '../../core/markup'
 import { pageShown } from '../../core/page_life'
+import { hidePanel, showPanel } from '../../core/panel'
 import { inPhoneApp } from '../../core/platform/platform'
 import { _apiBaseSafe, API_BASE } from '../../core/server/api_base'
 import { ask, serverAt } from '../../core/server/ask'
@@ -41,11 +42,11 @@ async function _autoCheckUpdate() {
   const latest = await serverVersion().catch(() => null)
   if (!latest || latest === _updDismissed || !_verNewer(latest, VERSION)) return
   part('#updMsg').textContent = `发现新版本 ${latest}（当前 ${VERSION}）`
-  bar().hidden = false
+  showPanel(bar())
 }
 
 async function dismiss() {
-  bar().hidden = true
+  hidePanel(bar())
   _updDismissed = await serverVersion().catch(() => _updDismissed)
 }
 
@@ -125,7 +126,7 @@ export function startUpdate() {
   _updDismissed = null
   aboutButton.start(_checkUpdate)
   part('#updGo').onclick = () => {
-    bar().hidden = true
+    hidePanel(bar())
     void _updateGo()
   }
   part('#updClose').onclick = dismiss

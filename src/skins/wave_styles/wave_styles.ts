@@ -3,6 +3,7 @@ import { paintSwitch, setText } from '../../core/controls'
 import { addLayer, layerOpen, layerOpened } from '../../core/layers'
 import { _setSpecStrip } from '../../core/layout/layout'
 import { copyOf, part } from '../../core/markup'
+import { hidePanel, showPanel } from '../../core/panel'
 import { rowFor } from '../../core/row_keys'
 import { setStatus } from '../../core/status/status'
 import { shapeChanged } from '../../spectrum/config'
@@ -121,18 +122,16 @@ function makeCards() {
 export function openWavePanel() {
   _renderWaveStyleGrid()
   _setSpecStrip(true)
-  part('#wavePanel').classList.add('show')
   document.body.classList.add('wave-open')
   const chosen = cards().find((card) => card.matches('.on'))
+  showPanel(part('#wavePanel'), chosen ?? part('.wv-card'))
   chosen?.scrollIntoView({ block: 'nearest' })
-  ;(chosen ?? part('.wv-card')).focus({ preventScroll: true })
   layerOpened('wavePanel')
 }
 function close() {
   _setSpecStrip(false)
-  part('#wavePanel').classList.remove('show')
   document.body.classList.remove('wave-open')
-  part('#waveRow .set-go').focus({ preventScroll: true })
+  hidePanel(part('#wavePanel'))
   if (layerOpen('settingsPanel')) layerOpened('settingsPanel') // it was hidden
 }
 

@@ -20,6 +20,7 @@ import { _plKey } from '../songs/key'
 import { _plItems, type PlaylistItem, setItems } from '../songs/list'
 import { _plLibReady } from '../storage/library_ready'
 import { saveLibrary } from '../storage/library_record'
+import { entryAt } from '../storage/whereabouts'
 import { _onlineBaseClean } from './address'
 import { _onlineBaseReady, ONLINE_BASE } from './bases'
 import { _dataFetch } from './channels'
@@ -285,16 +286,10 @@ function bringSongs(value: unknown): number {
     const { name, oid } = song
     const size = Number(song.size) || 0
     if (typeof name !== 'string' || !name || !(size > 0 || oid)) continue
-    const item = {
-      name,
-      size,
-      oid: String(oid ?? ''),
-      opfKey: String(song.key || `${name}|${size}`),
-      url: '',
-    }
-    if (known.has(_plKey(item))) continue
-    known.add(_plKey(item))
-    songs.push(item)
+    const key = _plKey({ name, size })
+    if (known.has(key)) continue
+    known.add(key)
+    songs.push(entryAt({ name, size, oid: String(oid ?? '') }, { opfKey: key }))
   }
   if (!songs.length) return 0
   setItems([..._plItems, ...songs])

@@ -7,10 +7,9 @@ import { songUrl } from '../online/channels'
 import { _libById, _libIsConnected, LIB_ACTIVE } from '../online/registry'
 import type { OnlineItem } from '../online/rows'
 import { _libDirectWait } from '../online/same_machine'
-import { _plKey } from '../songs/key'
 import { _plItems, currentKey, indexOfKey, type PlaylistItem, setItems } from '../songs/list'
 import { _plCaching } from '../storage/download_state'
-import { _opfList } from '../storage/private_store'
+import { _opfList, entryAt, hasUrl, isGone, isHere } from '../storage/whereabouts'
 import { NO_ID } from './copies/download'
 import { _plCloudCache } from './copies/download_cache'
 import { playOn } from './play'
@@ -20,9 +19,6 @@ import { askToPlay, stillWanted } from './request'
 // downloads, so that the stream has the line for itself.
 
 const DIRECT_MS = 1200
-
-const isStored = ({ file, lfKey, idbKey, opfKey, dirFile }: PlaylistItem) =>
-  !!(file || dirFile || lfKey || idbKey || (opfKey && _opfList.has(opfKey)))
 
 /** Plays a library's song: from this device if it is here, else as it comes. `auto` when nobody asked for it. */
 export async function _plPlayOnline(row: OnlineItem, auto = false) {
@@ -35,10 +31,11 @@ export async function _plPlayOnline(row: OnlineItem, auto = false) {
   /** From the list, if it is there: the play operation fetches its bytes, or streams what is gone. */
   const playEntry = () => {
     const item = _plItems[indexOfKey(key)]
-    if (item && id && !item.partial && !isStored(item)) {
-      if (!item.url) Object.assign(item, { oid: id, lib, opfKey: key, bigLocalStub: false })
-      // The library that it came from is closed to the user, this one has the song too.
-      else if (_plSrcBlocked(item)) Object.assign(item, { oid: id, lib, url: songUrl(row, id) })
+    // The library that it came from may be closed to the user, and this one has the song too.
+    if (item && id && !item.partial && !isHere(item) && (!item.url || _plSrcBlocked(item))) {
+      Object.assign(item, { oid: id, lib })
+      if (item.url) hasUrl(item, songUrl(row, id))
+      else isGone(item)
     }
     if (item) playOn(item, request)
     return !!item
@@ -51,7 +48,7 @@ export async function _plPlayOnline(row: OnlineItem, auto = false) {
   if (playEntry()) return
   if (!id) return setStatus(NO_ID)
   if (_opfList.has(key)) {
-    if (append({ name, size, oid: id, lib, opfKey: key }))
+    if (append(entryAt({ name, size, oid: id, lib }, { opfKey: key })))
       setStatus('✓ 已缓存：手机本地播放（音乐+频谱都已在这台手机上）')
     return
   }
@@ -60,7 +57,7 @@ export async function _plPlayOnline(row: OnlineItem, auto = false) {
   // Another tap may have brought it into the list meanwhile.
   if (!stillWanted(request) || playEntry()) return
   const url = songUrl(row, id)
-  if (!append({ name, url, size, online: true, oid: id, lib })) return
+  if (!append(entryAt({ name, size, oid: id, lib }, { url, online: true }))) return
   // What follows by itself needs no word, and may follow a song that was skipped: that is said now.
   if (!auto)
     setStatus(
@@ -74,6 +71,6 @@ export async function _plPlayOnline(row: OnlineItem, auto = false) {
 /** The song cannot play now: its library is not connected, and nothing of it is here. */
 export function _plSrcBlocked(song: PlaylistItem | OnlineItem): boolean {
   const lib = (song as PlaylistItem).lib || (song as OnlineItem)._lib
-  if (!lib || isStored(song) || _opfList.has(_plKey(song))) return false
+  if (!lib || isHere(song)) return false
   return _accLoggedIn() ? !_libIsConnected(lib) : lib === 'official'
 }

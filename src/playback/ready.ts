@@ -6,17 +6,18 @@ import type { PlaylistItem } from '../songs/list'
 import { _plBigFile, _plBigSize } from '../storage/big_files'
 import { _lfStore } from '../storage/big_store'
 import { loadFile } from '../storage/song_file'
+import { liesIn } from '../storage/whereabouts'
 import { findElsewhere } from './copies/missing'
 import type { PlayRequest } from './request'
 import { _big, _plBigPrepare, _plIsBigLocal } from './sources/pieces'
 import { ONLY_STREAMS } from './sources/whole'
-import { streams } from './sources/worker'
+import { mustLoad } from './sources/worker'
 
 /** What must be done before the song can take over; null when that is nothing. Resolves to false when it cannot: the
  *  user knows why. One step may follow another. */
 export function nextStep(item: PlaylistItem, request: PlayRequest): Promise<boolean> | null {
-  const { file, partial, opfKey, idbKey, lfKey, dirFile } = item
-  if (!file && (opfKey || idbKey || lfKey || dirFile) && !streams(item)) return fetchFile(item, request)
+  const { file, partial, lfKey } = item
+  if (mustLoad(item)) return fetchFile(item, request)
   if (ONLY_STREAMS && file && !partial && !lfKey && _plBigFile(item) && !unstorable.has(item))
     return storeInChunks(item, file)
   return _plIsBigLocal(item) && _big(item) === undefined ? learnCut(item) : null
@@ -49,7 +50,7 @@ async function storeInChunks(item: PlaylistItem, file: File) {
   )
   _bc(stored ? 'preplay lfStore ok → stream' : 'preplay lfStore FAIL → 分段兜底')
   if (stored) {
-    Object.assign(item, { lfKey: key, file: null })
+    liesIn(item, 'lfKey')
     // It may have come from the database, where it lay as one file.
     void idbDelete('files', key).catch(() => {})
   } else unstorable.add(item)

@@ -2,7 +2,7 @@ import { _plCloudRowMap, _plOnlineList } from '../online/cloud_rows'
 import type { OnlineItem } from '../online/rows'
 import { _plKey } from '../songs/key'
 import { _plItems, indexOfKey, type PlaylistItem } from '../songs/list'
-import { _opfList } from '../storage/private_store'
+import { hasPlace, isHere } from '../storage/whereabouts'
 
 // Which songs can be heard at all.
 
@@ -14,8 +14,8 @@ export const _plFindItemByKey = (key: string): PlaylistItem | OnlineItem | null 
   (key && (_plItems[indexOfKey(key)] ?? onlineRow(key))) || null
 
 /** Whether an entry has bytes anywhere. */
-export const canStart = ({ bigLocalStub, opfKey, oid, file }: PlaylistItem) =>
-  !bigLocalStub && (!!oid || !(file?.size === 0 || (opfKey && !file && !_opfList.has(opfKey))))
+export const canStart = (item: PlaylistItem) =>
+  !item.bigLocalStub && (!!item.oid || isHere(item) || !(item.file || hasPlace(item)))
 
 /** The first of these keys whose song can start; '' for none. */
 export function firstStartable(keys: Iterable<string>): string {

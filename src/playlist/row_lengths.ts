@@ -1,6 +1,6 @@
 import type { PlaylistItem } from '../songs/list'
 import { __zvDur } from '../storage/durations'
-import { isWholeHere } from '../storage/song_file'
+import { isWholeHere } from '../storage/whereabouts'
 import { listEl } from './list_state'
 import { listDrawn, listRows } from './render'
 

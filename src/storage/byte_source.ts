@@ -14,7 +14,7 @@ export async function _specBytes(
 ): Promise<Uint8Array<ArrayBuffer> | null> {
   try {
     const { lfKey, url, size } = item
-    const file = item.file ?? (lfKey ? null : await storedFile(item))
+    const file = lfKey && !item.file ? null : await storedFile(item)
     if (file) return a < Math.min(b, file.size) ? await joined([file.slice(a, b)]) : null
     const end = Math.min(b, size || b)
     if (lfKey) return await stored((i) => _lfSegKey(lfKey, i), _LF_SEG, a, end)

@@ -5,7 +5,8 @@ import { _plKey } from '../songs/key'
 import { currentItem, currentKey, type PlaylistItem } from '../songs/list'
 import { __zvTagSave, _zvTags } from '../songs/tags'
 import type { FileTags } from '../tag_reader/tag_reader'
-import { isWholeHere, storedFile } from './song_file'
+import { storedFile } from './song_file'
+import { isWholeHere } from './whereabouts'
 
 // The pictures that songs bring along. A song is read when it first plays; from then on its cover comes from a small
 // database of its own, and only when a row or the ball wants to show it.
@@ -133,7 +134,7 @@ export function coverData(): string {
 }
 
 async function readSong(item: PlaylistItem, key: string) {
-  const file = item.file ?? (await storedFile(item))
+  const file = await storedFile(item)
   const tags = file && (await readTags(file))
   if (!tags || shown.has(key)) return
   // What the user has written, or guessed from the name, stays.

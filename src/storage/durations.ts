@@ -56,7 +56,7 @@ export async function partialLength(item: PlaylistItem): Promise<number> {
 async function measure(item: PlaylistItem): Promise<number> {
   if (item.partial) return partialLength(item)
   const { url } = item
-  const file = item.file ?? (await storedFile(item))
+  const file = await storedFile(item)
   const own = file ? URL.createObjectURL(file) : ''
   const src = own || url
   if (!src) return 0

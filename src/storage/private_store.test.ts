@@ -7,17 +7,16 @@ import { _dlSegKey, _PL_SEG } from './chunks'
 import { _dlCacheMap, noteCached } from './download_state'
 import {
   _opfEvictToBudget,
-  _opfList,
   _opfName,
   _opfScan,
   _opfSongsDir,
   _opfStoreLocalFile,
   _opfWriteAll,
-  noteHeld,
   opfFile,
   opfMetaKey,
 } from './private_store'
 import { loadFile } from './song_file'
+import { _opfList, noteHeld } from './whereabouts'
 
 vi.mock('../core/platform/platform', async (original) => ({
   ...(await original<typeof import('../core/platform/platform')>()),

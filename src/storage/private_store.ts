@@ -8,10 +8,10 @@ import { _plItems, currentItem } from '../songs/list'
 import { _dlSegKey, _PL_SEG, chunkLength } from './chunks'
 import { noteCached } from './download_state'
 import { isImporting } from './library_record'
-import { releaseUrl } from './when_left'
+import { _opfList, isGone, noteHeld, type OpfListEntry } from './whereabouts'
 
 // Whole songs lie as plain files in the browser's private file store, one a song, named by the song's key. They cost
-// no memory until they are played: `private_play.ts` fetches them.
+// no memory until they are played: `song_file` fetches them.
 
 /** What is known of a stored song beside its bytes; key `opf:` + song. */
 export interface OpfMeta {
@@ -23,20 +23,6 @@ export interface OpfMeta {
   lib?: string
 }
 export const opfMetaKey = (key: string) => `opf:${key}`
-
-export interface OpfListEntry {
-  name: string
-  size: number
-}
-/** What the store holds, by song key. */
-const held = new Map<string, OpfListEntry>()
-export const _opfList: ReadonlyMap<string, OpfListEntry> = held
-
-/** The store holds the song's file now; null: no more. */
-export function noteHeld(key: string, entry: OpfListEntry | null) {
-  if (entry) held.set(key, entry)
-  else held.delete(key)
-}
 
 export const _opfReady = () => !!navigator.storage?.getDirectory
 
@@ -108,7 +94,7 @@ export async function _opfScan() {
     for await (const [name, handle] of dir.entries()) found.push(read(name, handle).catch(() => null))
     for (const one of await Promise.all(found)) {
       if (!one) continue
-      held.set(...one)
+      noteHeld(...one)
       noteCached(one[0], { status: 'full' })
     }
   } catch {}
@@ -165,7 +151,7 @@ export async function _opfStoreLocalFile(
       return false
     }
     await remember(key, name, stored.size, oid, lib)
-    held.set(key, { name, size: stored.size })
+    noteHeld(key, { name, size: stored.size })
     _bc(`opfStore ok size=${stored.size}`)
     return true
   } catch (error) {
@@ -229,7 +215,8 @@ export async function dropFiles(keys: readonly string[]): Promise<string[]> {
 async function removeFile(key: string): Promise<boolean> {
   if (!(await dropFile(key, await _opfSongsDir()))) return false
   await idbDelete('meta', opfMetaKey(key)).catch(() => {})
-  if (held.delete(key)) noteCached(key, null)
+  if (_opfList.has(key)) noteCached(key, null)
+  noteHeld(key, null)
   return true
 }
 
@@ -238,9 +225,7 @@ async function removeFile(key: string): Promise<boolean> {
 export async function _opfRemove(key: string): Promise<boolean> {
   if (!(await removeFile(key))) return false
   for (const item of _plItems) {
-    if (!item.file || item.partial || item.lfKey || _plKey(item) !== key) continue
-    releaseUrl(key, item.url)
-    Object.assign(item, { file: null, url: '', opfKey: key })
+    if (item.file && !item.partial && !item.lfKey && _plKey(item) === key) isGone(item)
   }
   return true
 }

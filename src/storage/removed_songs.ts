@@ -3,8 +3,9 @@ import { copiesDeleted } from '../songs/events'
 import { _dlMetaKey, _lfMetaKey } from './chunks'
 import { noteCached } from './download_state'
 import { dropFromLibrary } from './library_record'
-import { dropFiles, noteHeld, opfMetaKey } from './private_store'
+import { dropFiles, opfMetaKey } from './private_store'
 import { keepSongs, removedSongs } from './removed_notes'
+import { noteHeld } from './whereabouts'
 
 /** The song that a key of the store `files` belongs to, when it is that of a chunk: `lf:song:0`, `dl:song:0`, or
  *  `song.s0` of older versions. */

@@ -10,9 +10,9 @@ import { _plItems, setItems } from '../songs/list'
 import { _dlCacheMap, noteCached } from './download_state'
 import { _plLibReadyResolve } from './library_ready'
 import { saveLibrary } from './library_record'
-import { _opfList, _opfScan, _opfSongsDir, _opfStoreLocalFile, noteHeld } from './private_store'
+import { _opfScan, _opfSongsDir, _opfStoreLocalFile } from './private_store'
 import { _plRestoreLibrary } from './restore'
-import { isWholeHere } from './song_file'
+import { _opfList, isWholeHere, noteHeld } from './whereabouts'
 
 const MIB = 1024 ** 2
 const song = (bytes = 10) => new File([new Uint8Array(bytes)], 'x.mp3', { type: 'audio/mpeg' })

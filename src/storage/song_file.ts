@@ -5,15 +5,10 @@ import { isWholeMeta } from './big_store'
 import { _LF_SEG, _lfMetaKey, _lfSegKey, chunkLength } from './chunks'
 import { noteCached } from './download_state'
 import { folderFile } from './folder'
-import { _opfList, _opfRemove, _opfSongsDir, noteHeld, opfFile } from './private_store'
+import { _opfRemove, _opfSongsDir, opfFile } from './private_store'
+import { hasFile, noteHeld } from './whereabouts'
 
 // Stored songs come back at the start as entries without bytes. These fetch the bytes when somebody needs them.
-
-/** Songs of which this device has no safe copy, although their entry looks whole: importing them again is welcome. */
-const unsafe = new WeakSet<PlaylistItem>()
-export const isUnsafe = (item: PlaylistItem) => unsafe.has(item)
-export const setUnsafe = (item: PlaylistItem, on: boolean) =>
-  void (on ? unsafe.add(item) : unsafe.delete(item))
 
 /** What came of a look for a song's bytes. `empty`: none are in its file, which cannot be used again. `locked`: the
  *  user does not let the page read the folder where they are. */
@@ -42,7 +37,7 @@ async function fromFolder(item: PlaylistItem, name: string): Promise<Found> {
   if (item.file) return 'ready'
   if (file === 'locked') return file
   if (!file?.size) return 'gone'
-  item.file = file
+  hasFile(item, file)
   return 'ready'
 }
 
@@ -59,10 +54,9 @@ async function fromPrivateStore(item: PlaylistItem, key: string): Promise<Found>
   if (!file.size) {
     _bc('hydrate opf BAD size=0 → clear')
     await _opfRemove(key)
-    item.opfKey = item.url = ''
     return 'empty'
   }
-  item.file = file
+  hasFile(item, file)
   _bc(`hydrate opf size=${file.size}`)
   return 'ready'
 }
@@ -72,8 +66,7 @@ async function fromDatabase(item: PlaylistItem, key: string): Promise<Found> {
   if (item.file) return 'ready'
   if (!(file instanceof Blob)) return 'gone'
   if (!file.size) return 'empty'
-  item.idbKey = ''
-  item.file = file as File
+  hasFile(item, file as File)
   _bc(`hydrate idb size=${file.size}`)
   return 'ready'
 }
@@ -81,27 +74,21 @@ async function fromDatabase(item: PlaylistItem, key: string): Promise<Found> {
 async function fromChunks(item: PlaylistItem, key = ''): Promise<Found> {
   const file = key && (await fileOfChunks(key, item.name))
   if (!file) return 'gone'
-  item.file = file
+  hasFile(item, file)
   _bc(`hydrate lf chunks=${Math.ceil(file.size / _LF_SEG)}`)
   return 'ready'
 }
 
-/** Whether all of the song's bytes are on this device, loaded or not. */
-export const isWholeHere = ({ file, online, partial, lfKey, idbKey, opfKey, dirFile }: PlaylistItem) =>
-  (!!file?.size && !online && !partial) ||
-  !!dirFile ||
-  !!lfKey ||
-  !!idbKey ||
-  (!!opfKey && _opfList.has(opfKey))
-
-/** The song's file from wherever it is stored, without giving it to the entry; null when it is not to be had. */
+/** The song's file from wherever it is, without giving it to the entry; null when it is not to be had. */
 export async function storedFile({
+  file: own,
   dirFile,
   idbKey,
   lfKey,
   opfKey,
   name,
 }: PlaylistItem): Promise<File | null> {
+  if (own) return own
   try {
     const inFolder = dirFile && (await folderFile(dirFile))
     if (inFolder instanceof File && inFolder.size) return inFolder

@@ -8,7 +8,8 @@ import { _plKey } from '../../songs/key'
 import { _plItems, type PlaylistItem, setItems } from '../../songs/list'
 import { _dlCacheMap, noteCached } from '../../storage/download_state'
 import { _plLibReadyResolve } from '../../storage/library_ready'
-import { _opfList, _opfStoreLocalFile, noteHeld, opfFile } from '../../storage/private_store'
+import { _opfStoreLocalFile, opfFile } from '../../storage/private_store'
+import { _opfList, hasFile, noteHeld } from '../../storage/whereabouts'
 import { _plPlay } from '../play'
 import { _plCacheDeleteKeys, _plCacheKeys, finishDeletions } from './cache_delete'
 
@@ -52,7 +53,7 @@ test('the song that plays goes on, and its file goes after it, or at the next st
   for (const item of [now, next]) {
     const [key, { file }] = [_plKey(item), item]
     await _opfStoreLocalFile(key, item.name, file?.size ?? 0, file, item.oid)
-    item.file = await opfFile(key)
+    hasFile(item, (await opfFile(key)) as File)
   }
   setItems([now, next], -1)
   const there = () => Promise.all([keyOf('now'), keyOf('next')].map(async (key) => !!(await opfFile(key))))

@@ -6,16 +6,17 @@ import { _plBytes } from '../../core/text'
 import { _plOnlineList } from '../../online/cloud_rows'
 import { copiesDeleted, listChanged } from '../../songs/events'
 import { _plKey } from '../../songs/key'
-import { _plIdx, _plItems, currentItem, type PlaylistItem, setItems } from '../../songs/list'
+import { _plIdx, _plItems, currentItem, setItems } from '../../songs/list'
 import { _zvTitle } from '../../songs/tags'
 import { dropChunks } from '../../storage/big_store'
 import { _dlMetaKey, _lfMetaKey } from '../../storage/chunks'
 import { _dlCacheMap, _dlProg, noteCached } from '../../storage/download_state'
 import { saveLibrary } from '../../storage/library_record'
-import { _opfList, _opfRemove, noteHeld } from '../../storage/private_store'
+import { _opfRemove } from '../../storage/private_store'
 import { removedSongs } from '../../storage/removed_notes'
 import { deleteSongs } from '../../storage/removed_songs'
-import { isCurrent, releaseUrl, whenLeft } from '../../storage/when_left'
+import { isCurrent, whenLeft } from '../../storage/when_left'
+import { _opfList, isGone, noteHeld } from '../../storage/whereabouts'
 import { endDownload } from './download_cache'
 import { deleteLater, keepCopy, toDelete } from './kept_copies'
 
@@ -127,17 +128,7 @@ async function deleteBytes(key: string) {
 /** The song's entry is as after a start without its bytes: the next play looks for them in the library. */
 function empty(key: string) {
   const item = entryOf(key)
-  if (!item) return
-  releaseUrl(key, item.url)
-  const gone: Partial<PlaylistItem> = {
-    file: null,
-    url: '',
-    opfKey: key,
-    lfKey: '',
-    idbKey: '',
-    partial: false,
-  }
-  Object.assign(item, gone)
+  if (item) isGone(item)
 }
 
 /** Deletes what was playing when its deletion was asked for and the page closed. Before anything looks for songs. */

@@ -3,21 +3,14 @@ import { setStatus } from '../../core/status/status'
 import { _libById } from '../../online/registry'
 import { listChanged } from '../../songs/events'
 import { _plKey } from '../../songs/key'
-import { _plItems, indexOfKey } from '../../songs/list'
 import { isFullLocal } from '../../storage/big_store'
 import { _dlMetaKey, _dlSegKey, _PL_SEG, chunkLength, type DlMeta, segRun } from '../../storage/chunks'
 import { _plCaching, _plDlRetry, markDownload, noteCached } from '../../storage/download_state'
 import { _dirHandle, _dirWriteSong, folderFile } from '../../storage/folder'
 import { _plLibReady } from '../../storage/library_ready'
 import { endStoring, isStoring, saveLibrary, startStoring } from '../../storage/library_record'
-import {
-  _opfEvictToBudget,
-  _opfReady,
-  _opfRemove,
-  _opfWriteAll,
-  noteHeld,
-  opfFile,
-} from '../../storage/private_store'
+import { _opfEvictToBudget, _opfReady, _opfRemove, _opfWriteAll, opfFile } from '../../storage/private_store'
+import { noteHeld } from '../../storage/whereabouts'
 import { _plDlShouldYield } from '../sources/part'
 import { dropBehind, dropDownload, giveBeginning, giveSong, type Song } from './download_result'
 import { keepCopy } from './kept_copies'
@@ -301,8 +294,7 @@ async function finish(d: Download, done: number) {
   settle(d)
   endStoring(key)
   noteCached(key, { status: 'full' })
-  giveSong(d, file)
-  if (inFolder) Object.assign(_plItems[indexOfKey(key)] ?? {}, { dirFile: oid })
+  giveSong(d, file, inFolder ? oid : undefined)
   dropDownload(key)
   void saveLibrary().catch(() => {})
   listChanged()

@@ -5,8 +5,8 @@ import { _plIdx, _plItems, indexOfKey, type PlaylistItem, setItems } from '../..
 import { dropChunks } from '../../storage/big_store'
 import { _dlMetaKey, _dlSegKey, _PL_SEG, chunkLength, segIndex } from '../../storage/chunks'
 import { _plCaching } from '../../storage/download_state'
-import { fileUrl } from '../../storage/file_url'
-import { isCurrent, releaseUrl, whenLeft } from '../../storage/when_left'
+import { isCurrent, whenLeft } from '../../storage/when_left'
+import { hasDownload, liesInFolder } from '../../storage/whereabouts'
 import { give, goOnWith } from '../player'
 import { playerTime } from '../position'
 import { sourceOf } from '../sources/source_of'
@@ -33,26 +33,17 @@ function entryFor({ key, name, size, oid, lib }: Song, file: File): PlaylistItem
   }
   item.oid ||= oid
   if (lib) item.lib ??= lib
+  delete item._dead
   return item
 }
 
-function setFile(item: PlaylistItem, file: File) {
-  const { url } = item
-  item.file = file
-  item.url = fileUrl(item)
-  delete item.online
-  delete item._dead
-  return url
-}
-
 /** The whole song is stored: its entry plays this file from now on. */
-export function giveSong(song: Song, file: File) {
+export function giveSong(song: Song, file: File, dirFile?: string) {
   const item = entryFor(song, file)
-  const old = setFile(item, file)
   const fromPart = !!item.partial && playsStored()
-  delete item.partial
+  hasDownload(item, file)
   if (isCurrent(song.key)) continueWith(item, fromPart)
-  releaseUrl(song.key, old)
+  if (dirFile) liesInFolder(item, dirFile)
   songStored(item)
 }
 
@@ -78,8 +69,7 @@ export async function giveBeginning(song: Song, signal: AbortSignal, renew: bool
   if (!parts.length || (before?.file && !(before.partial && renew))) return
   const file = new File(parts, song.name || 'song', { type: 'audio/mpeg' })
   const item = entryFor(song, file)
-  item.partial = true
-  releaseUrl(song.key, setFile(item, file))
+  hasDownload(item, file, true)
   // The stream may fail: then this is there.
   if (isCurrent(song.key) && !playsStored()) goOnWith(sourceOf(item))
 }

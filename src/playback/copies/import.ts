@@ -10,7 +10,7 @@ import { _plKey } from '../../songs/key'
 import { _plIdx, _plItems, type PlaylistItem, setItems } from '../../songs/list'
 import { _plLibReady } from '../../storage/library_ready'
 import { saveLibrary, whileImporting } from '../../storage/library_record'
-import { isUnsafe, isWholeHere } from '../../storage/song_file'
+import { entryAt, isUnsafe, isWholeHere } from '../../storage/whereabouts'
 import { _plPlay } from '../play'
 import { inTurn, makeGood } from './make_good'
 import { giveFile, storeAll } from './store_songs'
@@ -130,14 +130,14 @@ function sortIn(files: File[]) {
       continue
     }
     const [, name = file.name, ext = ''] = /^(.+)\.([^.]*)$/s.exec(file.name) ?? []
-    const item: PlaylistItem = { name, size: file.size, file, url: '', ext }
+    const item = entryAt({ name, size: file.size, ext }, { file })
     const key = _plKey(item)
     const old = known.get(key)
     if (!old) {
       known.set(key, item)
       added.push(item)
     } else if (!isWholeHere(old) || isUnsafe(old)) {
-      giveFile(old, item)
+      giveFile(old, file, ext)
       again.push(old)
     }
   }

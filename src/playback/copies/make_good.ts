@@ -7,7 +7,8 @@ import { _lfSegKey } from '../../storage/chunks'
 import { noteCached } from '../../storage/download_state'
 import { saveLibrary, whileImporting } from '../../storage/library_record'
 import { tellCleared } from '../../storage/lost_songs'
-import { _opfList, filesNow, noteHeld } from '../../storage/private_store'
+import { filesNow } from '../../storage/private_store'
+import { _opfList, isGone, noteHeld } from '../../storage/whereabouts'
 import { chosenFile, giveFile, storeAll, tooMuch } from './store_songs'
 
 // Browsers delete all that a site has stored when the disk runs full, also while its page is open. Songs whose files can
@@ -62,10 +63,11 @@ export async function makeGood(): Promise<boolean> {
     const key = _plKey(item)
     const file = chosenFile(key) ?? item.file
     if (file && (await isReadable(file))) {
-      giveFile(item, { ...item, file })
+      giveFile(item, file)
       again.push(item)
     } else {
-      Object.assign(item, { file: null, url: '', idbKey: '', lfKey: '', opfKey: key, kept: 'lost' })
+      isGone(item)
+      item.kept = 'lost'
       lost++
     }
   }

@@ -12,7 +12,8 @@ import { _plKey } from '../../songs/key'
 import { _plIdx, _plItems, type PlaylistItem, setItems } from '../../songs/list'
 import { _BIG_LOCAL_MIN, _plBigSize } from '../../storage/big_files'
 import { saveLibrary } from '../../storage/library_record'
-import { type Found, setUnsafe } from '../../storage/song_file'
+import type { Found } from '../../storage/song_file'
+import { isGone, setUnsafe, streamsFrom } from '../../storage/whereabouts'
 import { type PlayRequest, stillWanted } from '../request'
 import { _plCloudCache } from './download_cache'
 
@@ -27,7 +28,7 @@ export async function findElsewhere(
   const { idbKey, lfKey, oid } = item
   const inPrivateStore = !idbKey && !lfKey
   if (found === 'unreadable') {
-    setUnsafe(item, true)
+    setUnsafe(item)
     setStatus('⚠️ 本机文件读取失败，请重新导入这个文件')
     return false
   }
@@ -38,16 +39,12 @@ export async function findElsewhere(
   if (oid) {
     await _onlineBaseReady()
     // The entry stays one of this device's: the next start looks for its bytes again.
-    Object.assign(item, { opfKey: '', idbKey: '', lfKey: '', dirFile: '', url: songUrl(item, oid) })
+    streamsFrom(item, songUrl(item, oid))
     _bc(`hydrate ${found} → online`)
     if (inPrivateStore && found !== 'locked') request.sounds = () => storeAgain(item)
     return true
   }
-  if (!inPrivateStore) {
-    Object.assign(item, { idbKey: '', lfKey: '' })
-    if (_plBigSize(item) > _BIG_LOCAL_MIN) item.bigLocalStub = true
-    else item.opfKey = idbKey || lfKey // the next tap offers to import it again or to remove it
-  }
+  if (!inPrivateStore) isGone(item, _plBigSize(item) > _BIG_LOCAL_MIN)
   if (!stillWanted(request) || !_plItems.includes(item)) return false
   if (!inPrivateStore) {
     const why = lfKey

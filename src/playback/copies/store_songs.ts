@@ -8,8 +8,8 @@ import { _plBigLocalRaw } from '../../storage/big_files'
 import { _lfStore, dropChunks } from '../../storage/big_store'
 import { _lfMetaKey } from '../../storage/chunks'
 import { _opfRemove, _opfStoreLocalFile } from '../../storage/private_store'
-import { setUnsafe, storedFile } from '../../storage/song_file'
-import { releaseUrl } from '../../storage/when_left'
+import { storedFile } from '../../storage/song_file'
+import { hasFile, hasNewFile, liesIn, type Place, setUnsafe } from '../../storage/whereabouts'
 import { _plBigPrepare, forgetCut } from '../sources/pieces'
 import { forgetWays } from '../sources/source_of'
 
@@ -28,20 +28,10 @@ export function tooMuch() {
 }
 
 /** The entry has this file from now on, wherever its bytes were. */
-export function giveFile(item: PlaylistItem, { file, size, ext }: PlaylistItem) {
-  Object.assign(item, { file, size, ext, url: '' })
+export function giveFile(item: PlaylistItem, file: File, ext = item.ext) {
+  hasNewFile(item, file)
+  Object.assign(item, { ext, kept: undefined, _dead: false })
   forgetWays(item)
-  for (const mark of [
-    'online',
-    'partial',
-    'opfKey',
-    'idbKey',
-    'lfKey',
-    'bigLocalStub',
-    'kept',
-    '_dead',
-  ] as const)
-    delete item[mark]
 }
 
 /** Small songs are stored together: a transaction takes longer than their bytes. */
@@ -81,7 +71,7 @@ export async function storeAll(items: PlaylistItem[]): Promise<number> {
         item.kept = 'here'
         await useStored(item, mark)
       } else {
-        setUnsafe(item, true)
+        setUnsafe(item)
         isFull ||= isBig
         failed++
       }
@@ -114,7 +104,7 @@ const storeTogether = (items: PlaylistItem[]) =>
   )
 
 /** The mark of the place that took the song; none when it found none. */
-async function storeSong(item: PlaylistItem): Promise<'idbKey' | 'opfKey' | 'lfKey' | undefined> {
+async function storeSong(item: PlaylistItem): Promise<Place | undefined> {
   const key = _plKey(item)
   const { name, oid, lib } = item
   const file = item.file as File
@@ -135,18 +125,14 @@ async function storeSong(item: PlaylistItem): Promise<'idbKey' | 'opfKey' | 'lfK
 }
 
 /** The disk that the song came from may be unplugged at any moment: from now on it plays from the store. */
-async function useStored(item: PlaylistItem, mark: 'idbKey' | 'opfKey' | 'lfKey') {
+async function useStored(item: PlaylistItem, mark: Place) {
   const key = _plKey(item)
-  setUnsafe(item, false)
-  if (item === currentItem()) {
-    // It plays on with the file that it has, and goes on with this one when that fails.
-    item.file = (await storedFile({ ...item, [mark]: key })) ?? item.file
-    if (mark !== 'idbKey') item[mark] = key
-    return
-  }
-  releaseUrl(key, item.url)
-  forgetCut(item)
-  Object.assign(item, { [mark]: key, file: null, url: '' })
+  // It plays on with the file that it has, and goes on with this one when that fails.
+  const file =
+    item === currentItem() && ((await storedFile({ ...item, file: null, [mark]: key })) ?? item.file)
+  liesIn(item, mark)
+  if (file) hasFile(item, file)
+  else forgetCut(item)
 }
 
 /** The user deleted the song while it was being stored. */

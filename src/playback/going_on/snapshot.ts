@@ -24,6 +24,7 @@ import {
 import { isBigSong } from '../../storage/big_files'
 import { _plLibReady } from '../../storage/library_ready'
 import { loadFile } from '../../storage/song_file'
+import { entryAt, hasUrl } from '../../storage/whereabouts'
 import { _plHistSeed } from '../history'
 import { give } from '../player'
 import { songLength, songTime } from '../position'
@@ -194,8 +195,7 @@ function restoreModes({ shuffle, repeatOne, specSrc }: Partial<PlaybackSnapshot>
 function findSong({ key, name, cur }: Partial<PlaybackSnapshot>): PlaylistItem | undefined {
   const found = _plItems[indexOfKey(key ?? '')] ?? _plItems.find((item) => name && item.name === name)
   if (found || !cur?.oid) return found
-  const { oid, size, lib, url } = cur
-  const item: PlaylistItem = { name: cur.name, size, oid, online: true, lib: lib || undefined, url }
+  const item = entryAt(cur, { online: true, url: cur.url })
   setItems([..._plItems, item])
   return item
 }
@@ -228,7 +228,7 @@ async function layReady(
 async function load(item: PlaylistItem, at: number, givesWay: () => boolean): Promise<boolean> {
   if (item.online && item.oid) {
     await Promise.race([_onlineBaseReady(), new Promise((done) => setTimeout(done, BASE_MS))])
-    item.url = songUrl(item, item.oid)
+    hasUrl(item, songUrl(item, item.oid))
   } else if (!item.partial) {
     // An iPhone may end the page over a big song that nobody has asked for yet.
     if (Policy.bigFile === 'sw-stream' && isBigSong(sizeOf(item), item.oid)) return false

@@ -3,6 +3,7 @@ import { _bc } from '../../core/runlog/breadcrumbs'
 import { _runLog, _runLogMirror } from '../../core/runlog/runlog'
 import { setStatus } from '../../core/status/status'
 import { _plIdx, currentItem, type PlaylistItem } from '../../songs/list'
+import { isHere } from '../../storage/whereabouts'
 import { setLeftAt } from '../going_on/interrupted'
 import { _plPlay } from '../play'
 import { currentSource, give } from '../player'
@@ -108,9 +109,6 @@ function failed(el: HTMLAudioElement) {
   // With automatic skipping on, that one says which song it skips.
   else if (!known && !_zvSkipBadOn) setStatus('⚠️ 这首歌的文件读不出来（可能已损坏）：建议删除后重新导入')
 }
-
-const isHere = ({ file, lfKey, idbKey, opfKey, url = '' }: PlaylistItem) =>
-  !!(file || lfKey || idbKey || opfKey) || !/^https?:/i.test(url)
 
 /** The current song's source does not work. False when it knows nothing that would help. */
 export function sourceFailed(silent = false): boolean {

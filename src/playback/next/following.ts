@@ -8,7 +8,7 @@ import { loadFile } from '../../storage/song_file'
 import { hasTheRest } from '../sources/part'
 import { _big, _plBigPrepare, _plIsBigLocal } from '../sources/pieces'
 import { sourceOf } from '../sources/source_of'
-import { streams } from '../sources/worker'
+import { mustLoad } from '../sources/worker'
 import { _plNextPeekKey } from '../transport'
 import { whatFollows } from './what_follows'
 
@@ -48,9 +48,7 @@ export function prepareNext() {
 }
 
 async function lay(item: PlaylistItem, key: string) {
-  const { file, opfKey, idbKey, lfKey, dirFile } = item
-  if (!file && (opfKey || idbKey || lfKey || dirFile) && !streams(item) && (await loadFile(item)) !== 'ready')
-    return
+  if (mustLoad(item) && (await loadFile(item)) !== 'ready') return
   if (_plIsBigLocal(item) && _big(item) === undefined) await _plBigPrepare(item)
   if (_plNextPeekKey() !== key || _plKey(item) !== key) return // the user has chosen otherwise meanwhile
   const address = sourceOf(item).address(0)

@@ -2,6 +2,7 @@ import { Policy } from '../../core/platform/platform'
 import type { PlaylistItem } from '../../songs/list'
 import { _plBigFile } from '../../storage/big_files'
 import { fileUrl } from '../../storage/file_url'
+import { hasUrl } from '../../storage/whereabouts'
 import type { Source } from './source'
 
 /** Only iPhones and iPads: a big file in one piece gets the page killed there. */
@@ -11,8 +12,8 @@ export const ONLY_STREAMS = Policy.bigFile === 'sw-stream'
 export const whole = (item: PlaylistItem): Source => ({
   item,
   address() {
-    if (!(ONLY_STREAMS && item.oid && _plBigFile(item))) item.url ||= fileUrl(item)
-    else if (item.partial) return ''
+    if (ONLY_STREAMS && item.oid && _plBigFile(item)) return (!item.partial && item.url) || ''
+    if (!item.url) hasUrl(item, fileUrl(item))
     return item.url ?? ''
   },
 })

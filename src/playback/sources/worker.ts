@@ -6,6 +6,7 @@ import type { PlaylistItem } from '../../songs/list'
 import { _plBigFile } from '../../storage/big_files'
 import { _dlBytes } from '../../storage/download_state'
 import { _SW_STREAM_PREFIX, type LfileMessage, type WorkerMessage } from '../../storage/stream_messages'
+import { hasPlace } from '../../storage/whereabouts'
 import type { Source } from './source'
 import { ONLY_STREAMS } from './whole'
 
@@ -23,15 +24,17 @@ export const mayStreamAgain = (item: PlaylistItem) => void refused.delete(item)
 /** Whether the song reaches the player this way, which answers seeks with ranges. On iPhones the worker reads big songs
  *  from their chunks: `lf` whole ones, `dl` the stored part, whose online stream follows at its end. */
 export function streams(item: PlaylistItem): '' | 'lf' | 'dl' | 'file' {
-  const { file, partial, lfKey, idbKey, opfKey, dirFile, online } = item
+  const { file, partial, lfKey, online } = item
   if (refused.has(item) || !_swStreamOk()) return ''
   if (lfKey && (ONLY_STREAMS || !file)) return 'lf'
   const big = ONLY_STREAMS && _plBigFile(item)
   if (big) return partial ? 'dl' : ''
   // A song that is still being stored starts from the user's own file: a busy phone's worker may take seconds.
-  const stored = idbKey || lfKey || opfKey || dirFile
-  return file?.size && !online && stored ? 'file' : ''
+  return file?.size && !online && hasPlace(item) ? 'file' : ''
 }
+
+/** The song can play only when its file was looked for. */
+export const mustLoad = (item: PlaylistItem) => !item.file && hasPlace(item) && !streams(item)
 
 /** The player reads from the worker now. */
 export const playsFromWorker = () => playerAudio.src.includes(_SW_STREAM_PREFIX)

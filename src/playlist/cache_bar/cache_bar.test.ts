@@ -7,7 +7,7 @@ import { _plOnlineList, setOnlineList } from '../../online/cloud_rows'
 import { _plCacheKeys } from '../../playback/copies/cache_delete'
 import { _plItems, setItems } from '../../songs/list'
 import { markDownload, noteCached } from '../../storage/download_state'
-import { noteHeld } from '../../storage/private_store'
+import { noteHeld } from '../../storage/whereabouts'
 import { cacheBar } from './cache_bar'
 
 test('the bar counts songs that a library has too, and its button frees them', async () => {

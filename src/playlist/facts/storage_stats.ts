@@ -1,7 +1,7 @@
 import { setStatus } from '../../core/status/status'
 import { _plBytes } from '../../core/text'
 import { __zvCover } from '../../storage/covers'
-import { _opfList } from '../../storage/private_store'
+import { _opfList } from '../../storage/whereabouts'
 import { factsDialog } from './facts'
 
 const TITLE = '🗂 存储管理'

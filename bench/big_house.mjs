@@ -48,7 +48,11 @@ async function start(tools, dir) {
 }
 
 async function until(right) {
-  while (!(await right())) await pause(100)
+  const end = performance.now() + 180_000
+  while (!(await right())) {
+    if (performance.now() > end) throw new Error('the list did not come within 3 minutes')
+    await pause(100)
+  }
 }
 
 const pause = (ms) => new Promise((resolve) => setTimeout(resolve, ms))
@@ -101,9 +105,10 @@ export default async function bigHouse(tools) {
 
     const times = []
     let isLooking = true
-    const seen = until(async () => (await server.list()).length > all).then(() => {
+    const seen = until(async () => (await server.list()).length > all).finally(() => {
       isLooking = false
     })
+    seen.catch(() => {}) // it is awaited below
     while (isLooking) {
       const { id } = items[Math.floor(Math.random() * all)]
       const asked = performance.now()

@@ -8,10 +8,15 @@ const STARTS = 24
 const SEEKS = 60
 const BYTES_A_SECOND = 44_100 * 4
 
-/** Silence, as a WAV file of that length. */
+/** A second of a tone: the player mends songs that play unheard. */
+const SECOND = Buffer.alloc(BYTES_A_SECOND)
+for (let i = 0; i < BYTES_A_SECOND; i += 2)
+  SECOND.writeInt16LE(8000 * Math.sin(((i >> 2) * 440 * 2 * Math.PI) / 44_100), i)
+
+/** That tone, as a WAV file of that length. */
 function wav(file, seconds) {
   const length = seconds * BYTES_A_SECOND
-  const bytes = Buffer.alloc(44 + length)
+  const bytes = Buffer.alloc(44 + length, SECOND)
   bytes.write('RIFF', 0)
   bytes.writeUInt32LE(36 + length, 4)
   bytes.write('WAVEfmt ', 8)
@@ -35,7 +40,10 @@ async function time({ starts, seeks }) {
   const moves = async (act, moved) => {
     const began = performance.now()
     act()
-    while (!moved()) await pause(0)
+    while (!moved()) {
+      if (performance.now() - began > 20_000) throw new Error('a press did nothing for 20 s')
+      await pause(0)
+    }
     return performance.now() - began
   }
   const start = async () => {

@@ -13,10 +13,10 @@ const LEVEL = 0.25
 /** Seconds. */
 const LAST = 0.1
 
-/** A sound server without a loudspeaker; null where there is none to start. */
+/** A sound server without a loudspeaker. */
 export async function soundServer() {
-  const missing = ['pulseaudio', 'parec'].some((program) => spawnSync(program, ['--version']).error)
-  if (missing) return null
+  const missing = ['pulseaudio', 'parec', 'pactl'].some((program) => spawnSync(program, ['--version']).error)
+  if (missing) throw new Error('needs a sound server: apt-get install pulseaudio pulseaudio-utils')
   const dir = mkdtempSync(join(tmpdir(), 'qiravo-pulse-'))
   const socket = join(dir, 'socket')
   const env = { ...process.env, HOME: dir, PULSE_RUNTIME_PATH: dir, PULSE_SERVER: `unix:${socket}` }
@@ -236,7 +236,6 @@ async function listen(sound, address, files, seconds, source) {
 
 export default async function ({ address }) {
   const sound = await soundServer()
-  if (!sound) return []
   const dir = mkdtempSync(join(tmpdir(), 'qiravo-tones-'))
   try {
     const lengths = Array.from({ length: SONGS }, (_, i) => 3 + i / 10)

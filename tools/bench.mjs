@@ -27,6 +27,9 @@ await build(out)
 const { server, address } = serve(join(out, 'server.mjs'), data)
 const browser = await chromium.launch(launchOptions)
 
+/** Minutes until a measurement that does not come is given up. */
+const PATIENCE = 10
+
 /** What a measurement is given. */
 const tools = {
   browser,
@@ -88,13 +91,20 @@ try {
   for (const name of names) {
     try {
       const { default: measure } = await import(resolve('bench', name))
-      for (const [what, value, unit, goal] of await measure(tools)) {
+      let timer
+      const late = new Promise((_, reject) => {
+        timer = setTimeout(reject, PATIENCE * 60_000, new Error(`gave up after ${PATIENCE} minutes`))
+      })
+      const rows = await Promise.race([measure(tools), late]).finally(() => clearTimeout(timer))
+      for (const [what, value, unit, goal] of rows) {
         const digits = value < 100 ? value.toPrecision(3) : value.toFixed()
         const figure = `${digits.padStart(9)} ${unit}`
         console.log(`${figure.padEnd(16)} ${what}${goal ? ` (goal: ${goal})` : ''}`)
       }
     } catch (error) {
       console.log(`${'–'.padStart(9).padEnd(16)} ${name}: ${error.message.split('\n')[0]}`)
+      // What was given up must not slow the next one down.
+      await Promise.all(browser.contexts().map((context) => context.close()))
     }
   }
 } finally {
@@ -103,3 +113,5 @@ try {
   await once(server, 'exit')
   for (const dir of [out, data]) rmSync(dir, { recursive: true, force: true })
 }
+// What was given up may still hold a browser of its own.
+process.exit()

@@ -75,11 +75,12 @@ test('shuffle plays each song once a round and tells the next one; previous goes
   expect(press(-1)).toMatch(/[A-D]/)
 })
 
-test('without force, previous first goes back to the beginning of the song', () => {
+test('without force, previous first goes back to the beginning of the song, once 3 s of it were heard', () => {
   _plPlay(1)
   Object.defineProperty(playerAudio, 'currentTime', { value: 3.5, writable: true })
   _plPrev(false, true)
   expect([now(), playerAudio.currentTime]).toEqual(['B', 0])
+  playerAudio.currentTime = 2.5
   _plPrev(false, true)
   expect(now()).toBe('A')
 })

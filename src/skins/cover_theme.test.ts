@@ -23,6 +23,10 @@ test('the accent takes the hue of the most vivid colour, and is always readable'
   await expect.poll(accent).toBe('#ef3939')
   window.__zvCoverThemeNotify?.(cover('#222', '#ccc'))
   await expect.poll(accent).toBe('')
+  window.__zvCoverThemeNotify?.(cover('#f00'))
+  await expect.poll(accent).toBe('#ef3939')
+  window.__zvCoverThemeNotify?.('') // a song without a cover
+  expect(accent()).toBe('')
 })
 
 test('only the latest cover counts, and none once it is switched off', async () => {

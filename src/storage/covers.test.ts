@@ -45,17 +45,23 @@ const play = (file: File) => {
 
 test('an old file shows its Chinese title and its cover, and the next song none', async () => {
   await startCovers()
+  let coloured: string | undefined
+  window.__zvCoverThemeNotify = (data) => {
+    coloured = data
+  }
   const song = play(await oldMp3('old', 900))
   const key = _plKey(song)
   await expect.poll(() => coverOf(key)).toMatch(/^blob:/)
   expect([_zvTitle(song), _zvArtist(song)]).toEqual(['晴天', '周末'])
   await expect.poll(coverData).toMatch(/^data:image\/jpeg/)
+  expect(coloured).toBe(coverData())
   const image = await createImageBitmap(await (await fetch(coverOf(key))).blob())
   expect([image.width, image.height]).toEqual([512, 512])
   await expect.poll(async () => (await __zvCover.stat()).n).toBe(1)
 
   const second = play(await oldMp3('plain'))
   await expect.poll(() => _zvTitle(second)).toBe('晴天')
+  await expect.poll(() => coloured).toBe('')
   expect([coverOf(_plKey(second)), coverData()]).toEqual(['', ''])
   __zvTagDel(key)
   __zvTagDel(_plKey(second))

@@ -27,12 +27,14 @@ test.each([
   expect(shown()).toEqual(found)
 })
 
-test('songs stand by the reading of their titles; a new title has its place and is found at once', () => {
+test('songs stand by the reading of their titles; a new title has its place and is found at once, as is its artist', () => {
   const songs = titled('7 days', 'Alpha', '爱情', '🎵 beta', '阿雕', '七夕', '')
   setItems(songs, -1)
   expect(shown()).toEqual(['阿雕', '爱情', 'Alpha', '🎵 beta', '七夕', '', '7 days'])
-  __zvTagSave('7 days|1', { t: '白日' })
+  __zvTagSave('7 days|1', { t: '白日', a: '周末' })
   expect(shown().indexOf('7 days')).toBe(3)
-  setQuery('bairi')
-  expect(shown()).toEqual(['7 days'])
+  for (const query of ['bairi', '周末', 'zhoumo']) {
+    setQuery(query)
+    expect(shown()).toEqual(['7 days'])
+  }
 })

@@ -5,7 +5,7 @@ import { part } from '../../core/markup'
 import { startStatus } from '../../core/status/status'
 import { setItems } from '../../songs/list'
 import { startListKeys } from '../list_keys'
-import { _plCurKeys, _plOrder, listEl, setOrder } from '../list_state'
+import { _plCurKeys, _plOrder, listEl, setOrder, startListState } from '../list_state'
 import { setPlayerPanel } from '../panel/panel'
 import { listRows, startRender } from '../render'
 import { startSelect } from '../select/select'
@@ -107,5 +107,9 @@ test('a block gathers round the row in hand, from wherever its songs are, and go
   point('pointerup', window, at)
   expect(names().slice(-5)).toEqual([`s${LAST}`, 's2', 's5', 's9', 's2500'])
   expect(_plOrder.all).toEqual(_plCurKeys)
+  const dropped = _plCurKeys
+  setOrder('all', [])
+  startListState() // the next start
+  expect(_plOrder.all).toEqual(dropped)
   expect(document.querySelectorAll('.dragging, .in-hand, .pl-drop-line')).toHaveLength(0)
 })

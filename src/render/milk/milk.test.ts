@@ -1,10 +1,11 @@
-import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { _plCloseAudioCtx } from '../../audio/context'
 import { measured } from '../../audio/features'
 import { _spectrumOn, setSpectrumOn } from '../../audio/spectrum_mode'
 import { _setSetStrip, startLayout, strip } from '../../core/layout/layout'
 import { pageHidden, pageShown } from '../../core/page_life'
 import { startStatus } from '../../core/status/status'
+import { closePanel, openPanel } from '../../shell/milk/browser'
 import { bandRender } from '../strip'
 import { favs, milkNamesOf, milkPacks, milkPool } from './library'
 import {
@@ -13,9 +14,11 @@ import {
   dislikeCurrent,
   enable,
   installMilkMod,
+  milkChanged,
   milkOn,
   restoreMilk,
   rotateSeconds,
+  scheduleRotate,
   setMilkScope,
   startMilk,
   toggleLike,
@@ -167,12 +170,26 @@ test('the strip above a sheet shows the visual, and does not move it on', async 
   _setSetStrip(false, true)
 })
 
-test('a change comes every 48 beats', () => {
+test('a change comes every 48 beats, but none while the list of presets is open', async () => {
   const seconds = [0, 59.9, 60, 96, 140, 200].map((bpm) => {
     measured.bpm = bpm
     return rotateSeconds()
   })
   expect(seconds).toEqual([45, 45, 48, 30, 21, 20])
+
+  await enable()
+  const changed = vi.fn()
+  milkChanged.on(changed)
+  vi.useFakeTimers()
+  scheduleRotate()
+  openPanel()
+  vi.advanceTimersByTime(50_000)
+  const changes = changed.mock.calls.length
+  closePanel()
+  vi.advanceTimersByTime(50_000)
+  vi.useRealTimers()
+  expect(changes).toBe(0)
+  expect(changed).toHaveBeenCalled()
 })
 
 test('downloads keep their names apart, replace only themselves, and never run as script', async () => {

@@ -27,7 +27,7 @@ export interface AuthReply {
   error?: string
 }
 
-export interface AccountUser {
+interface AccountUser {
   name: string
   /** Bytes of uploads to the skin market, bytes allowed, number of uploads. */
   skinUsed: number

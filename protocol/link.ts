@@ -43,7 +43,7 @@ export interface LyricChoiceMessage {
   query_mismatch?: boolean
 }
 
-export interface StatusMessage {
+interface StatusMessage {
   type: 'status'
   audd_configured: boolean
   acr_configured: boolean

@@ -1,9 +1,9 @@
 import type { SongKey } from './state'
 
 /** Lyrics that are locked to a stretch of a song. The server keeps these records as they come. */
-export type LockSegment = Record<string, unknown>
+type LockSegment = Record<string, unknown>
 /** The lyrics in force for a song. Players take them only with `locked` true. */
-export type CurLrcSnapshot = Record<string, unknown> & { lrc?: string; locked?: boolean; ts?: number }
+type CurLrcSnapshot = Record<string, unknown> & { lrc?: string; locked?: boolean; ts?: number }
 
 /** All lyric locks of one song. The newer document replaces the older one as a whole. */
 export interface CloudLockDoc {

@@ -12,7 +12,7 @@ export interface Call {
 }
 
 /** Returns the JSON reply, or answers by itself and returns nothing. */
-export type Answer = (call: Call) => unknown
+type Answer = (call: Call) => unknown
 /** What both ends know gets the reply that the page expects. */
 type Known = {
   [R in keyof Requests]?: (

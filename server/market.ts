@@ -7,7 +7,7 @@ import type { Store } from './store'
 
 /** What the document of each kind calls itself. */
 const TYPES: Readonly<Record<MarketKind, string>> = { spec: 'spec', bg: 'skin', milk: 'milk' }
-export const isMarketKind = (kind: unknown): kind is MarketKind => Object.hasOwn(TYPES, String(kind))
+const isMarketKind = (kind: unknown): kind is MarketKind => Object.hasOwn(TYPES, String(kind))
 
 /** Bytes that an account may have in the market. */
 export const SKIN_QUOTA = 30 << 20

@@ -111,8 +111,6 @@ interface Binding {
   code?: string
 }
 
-export type Pairing = ReturnType<typeof createPairing>
-
 /** The library's side: bound to an account, it tells the account service where it is. */
 export function createPairing(store: Store, owner: Owner, official: string, address: () => string) {
   const library = store.secret('library')

@@ -23,7 +23,7 @@ function stretch(range: string, size: number): [number, number] | undefined {
 }
 
 /** Links are not followed: they may lead out of the folder. */
-export async function openFile(path: string): Promise<FileHandle> {
+async function openFile(path: string): Promise<FileHandle> {
   try {
     return await open(path, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0))
   } catch (error) {

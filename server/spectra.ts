@@ -15,7 +15,7 @@ const AT_ONCE = 2
 /** Players ask each second: a full disk would keep the machine decoding for nothing. */
 const PAUSE = 30_000
 
-export interface Table {
+interface Table {
   file: string
   n: number
   fps: number

@@ -17,11 +17,10 @@ export const DESKTOP_ADDRESS = '192.168.1.2:8790'
 /** The address that people are told to open. */
 export const PUBLIC_ENTRY = `https://${SITE_HOST}/`
 
-/** Ports on the user's own machine: of the program's own server, of its link, and of a separate library server. */
+/** Ports on the user's own machine: of the program's own server, and of its link. */
 export const DESKTOP_SERVER_PORT = 8000
 /** Unless the server names another one. */
 export const DESKTOP_LINK_PORT = 8001
-export const LOCAL_LIBRARY_PORT = 8010
 /** Port on which a computer takes in live broadcasts and shows them. */
 export const LIVE_PORT = 8790
 

@@ -78,7 +78,7 @@ let _ctxUnlocked = false
 
 /** Browsers let sound begin in a gesture only, and may refuse even that. Each one tries until a context has run; after
  *  that it wakes the one that there is, should the platform have stopped it. */
-export async function _unlockAudioCtx() {
+async function _unlockAudioCtx() {
   if (_ctxUnlocked && (!audioCtx || audioCtx.state === 'running')) return
   if (await ctxResumed()) _ctxUnlocked = true
 }

@@ -42,7 +42,7 @@ export const atEnd = () => playerAudio.ended || secondsLeft() <= TAIL_S
 export const playsStored = () => /^blob:|^[^?#]*\/localstream\//.test(playerAudio.src)
 
 /** Sound from another origin reaches the analyser only when it is asked for in this mode; otherwise it gets silence. */
-export function _plApplyCrossOrigin(src?: string, el = playerAudio) {
+function _plApplyCrossOrigin(src?: string, el = playerAudio) {
   let foreign = CLOUD_MODE || (!!API_BASE && !API_BASE.startsWith(location.origin))
   if (src) {
     try {

@@ -15,7 +15,7 @@ import { _ensurePeq, _peqBands, bypassPeq, peqChanged } from './peq'
 
 /** Ten gains in dB, lowest band first. */
 export type EqCurve = readonly number[]
-export interface SavedEqCurve {
+interface SavedEqCurve {
   g: EqCurve
   /** When it was saved, ms since the epoch. */
   ts: number
@@ -67,7 +67,7 @@ let _eqMine: Record<string, SavedEqCurve> = Object.create(null)
 /** The preamp and the ten filters, on one audio context. */
 export let _eqPre: GainNode | null = null
 export let _eqNodes: BiquadFilterNode[] | null = null
-export let _eqCtx: BaseAudioContext | null = null
+let _eqCtx: BaseAudioContext | null = null
 
 declare global {
   interface Window {
@@ -128,7 +128,7 @@ export function _eqGains(): EqCurve {
   return (isPreset(_eqPreset) && _EQ_PRESETS[_eqPreset]) || FLAT
 }
 export const _eqGainAt = (i: number) => number(_eqGains()[i])
-export const _eqNodeGain = (i: number) => (_eqBypass ? 0 : _eqGainAt(i))
+const _eqNodeGain = (i: number) => (_eqBypass ? 0 : _eqGainAt(i))
 
 export function _eqPreDb(): number {
   if (!_eqPreAuto) return _eqPreManual
@@ -137,11 +137,11 @@ export function _eqPreDb(): number {
 }
 const preGain = () => (_eqBypass ? 1 : toGain(_eqPreDb()))
 
-export function _eqApplyPre() {
+function _eqApplyPre() {
   if (_eqPre) glideTo(_eqPre.gain, _eqPre.context, preGain(), FILTER_GLIDE)
 }
 
-export function _eqApplyNodes(): boolean {
+function _eqApplyNodes(): boolean {
   if (!_eqNodes) return false
   for (const [i, node] of _eqNodes.entries()) glideTo(node.gain, node.context, _eqNodeGain(i), FILTER_GLIDE)
   _eqApplyPre()
@@ -149,7 +149,7 @@ export function _eqApplyNodes(): boolean {
 }
 
 /** The preamp and the filters on that context, made once. */
-export function _ensureEq(ctx: BaseAudioContext): BiquadFilterNode[] | null {
+function _ensureEq(ctx: BaseAudioContext): BiquadFilterNode[] | null {
   if (_eqNodes && _eqCtx === ctx) {
     _eqApplyNodes()
     return _eqNodes
@@ -297,7 +297,7 @@ export function _eqMineNames(): string[] {
   return Object.keys(_eqMine).sort((a, b) => savedAt(b) - savedAt(a))
 }
 
-export function _eqMineSave() {
+function _eqMineSave() {
   keepNewest(_eqMine, MOST_SAVED, (curve) => curve?.ts)
   storeJson(MINE, _eqMine)
   eqChanged()

@@ -13,7 +13,7 @@ declare global {
 export let _zvNight = false
 export const nightChanged = event('nightChanged')
 /** Always in the chain once made; only its settings change. */
-export let _nightComp: DynamicsCompressorNode | null = null
+let _nightComp: DynamicsCompressorNode | null = null
 
 const NIGHT = { threshold: -24, knee: 24, ratio: 4 }
 const TRANSPARENT = { threshold: 0, knee: 0, ratio: 1 }
@@ -44,7 +44,7 @@ export function setNight(on: boolean) {
   nightChanged()
 }
 
-export function _applyNightParams() {
+function _applyNightParams() {
   if (!_nightComp) return
   const { threshold, knee, ratio } = _zvNight ? NIGHT : TRANSPARENT
   _nightComp.threshold.value = threshold

@@ -30,7 +30,7 @@ export let _volGain: GainNode | null = null
 let _mainGain: GainNode | null = null
 let _normGain: GainNode | null = null
 /** The output is held at 0 until the next song really plays. */
-export let _zvFadeInArmed = false
+let _zvFadeInArmed = false
 let safetyTimer = 0
 
 export const volumeChanged = event('volumeChanged')
@@ -44,11 +44,11 @@ export function _ensureMainGain(ctx: BaseAudioContext) {
   _mainGain = gainOn(ctx, _mainGain)
   return _mainGain
 }
-export function _ensureNormGain(ctx: BaseAudioContext) {
+function _ensureNormGain(ctx: BaseAudioContext) {
   _normGain = gainOn(ctx, _normGain)
   return _normGain
 }
-export function _ensureVolGain(ctx: BaseAudioContext) {
+function _ensureVolGain(ctx: BaseAudioContext) {
   if (_volGain?.context !== ctx) {
     _volGain = new GainNode(ctx, { gain: _zvVolume })
     _volGain.connect(ctx.destination)

@@ -19,7 +19,7 @@ const SAVE_MS = 300
 const defaults = (): PeqBand[] => _PEQ_FREQS.map((f) => ({ f, q: 1, g: 0 }))
 
 export let _peqBands: readonly Readonly<PeqBand>[] = defaults()
-export let _peqNodes: { ctx: BaseAudioContext; nodes: BiquadFilterNode[] } | null = null
+let _peqNodes: { ctx: BaseAudioContext; nodes: BiquadFilterNode[] } | null = null
 let _peqSaveT = 0
 /** Both equalisers pass the sound on unchanged: `_eqSetBypass` says so. */
 let bypass = false
@@ -78,7 +78,7 @@ function patchBand(band: PeqBand, patch: unknown) {
 export const _peqSanitize = (band: unknown, i: number): PeqBand =>
   patchBand({ f: _PEQ_FREQS[i] ?? 1000, q: 1, g: 0 }, band)
 
-export function _peqLoad() {
+function _peqLoad() {
   const kept = storedJson<unknown[]>(_PEQ_STORE, [], Array.isArray)
   use(kept.length === _PEQ_FREQS.length ? kept.map(_peqSanitize) : defaults())
 }
@@ -119,7 +119,7 @@ export function bypassPeq(on: boolean) {
   _applyPeq()
 }
 
-export function _applyPeq(): boolean {
+function _applyPeq(): boolean {
   if (!_peqNodes) return false
   for (const [i, band] of _peqBands.entries()) {
     const node = _peqNodes.nodes[i]
@@ -151,7 +151,7 @@ export function _ensurePeq(ctx: BaseAudioContext): BiquadFilterNode[] | null {
 }
 
 /** A burst of changes, a drag for example, is written once. */
-export function _peqSave() {
+function _peqSave() {
   _peqSaveT ||= window.setTimeout(_peqSaveNow, SAVE_MS)
 }
 

@@ -8,7 +8,7 @@ import { currentItem, type PlaylistItem } from '../songs/list'
 
 /** "decode" reads stored tables while the song plays natively (but see `throughGraph`), also in the background. "rt"
  *  measures what sounds. */
-export type SpecSrc = 'decode' | 'rt'
+type SpecSrc = 'decode' | 'rt'
 
 /** The wave is drawn. */
 export let _spectrumOn = false

@@ -9,7 +9,7 @@ export async function _copyText(text: string): Promise<boolean> {
   }
 }
 
-export function _copyFallback(text: string): boolean {
+function _copyFallback(text: string): boolean {
   const before = document.activeElement as HTMLElement | null
   const area = document.createElement('textarea')
   try {

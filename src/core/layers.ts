@@ -33,7 +33,7 @@ const ORDER = [
 /** The id of the layer's element, as a rule. */
 export type LayerId = (typeof ORDER)[number]
 
-export interface Layer {
+interface Layer {
   /** By default: its element carries the class `show`. */
   isOpen?(): boolean
   /** One step back. `fromX`: how far the finger had moved it. Missing: back steps pass it by. */

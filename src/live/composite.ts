@@ -24,7 +24,7 @@ const RESTED = 4
 /** Sides that differ by less come from rounding, px. */
 const SAME = 4
 
-export interface CompositePlan {
+interface CompositePlan {
   /** The shape is that of the MilkDrop visual while it is on. */
   followsMilk: boolean
   /** Longest side, px. */

@@ -5,7 +5,7 @@
 // Only a recording's first bytes tell a decoder what follows: once a chunk is lost, the rest is worth nothing, and
 // another recording begins.
 
-export interface FeedPlan {
+interface FeedPlan {
   canvas: HTMLCanvasElement
   /** Asked again for each recording. */
   sound(): MediaStreamTrack[]

@@ -6,13 +6,13 @@ import { askRelay, serviceAt } from './service'
 // What starts and stops the service on this computer. The desktop shell has its own way; where the page stands on the
 // server's own machine, the service runs already, and a few lines do for the shell.
 
-export interface TvLiveState {
+interface TvLiveState {
   /** "phone" while a computer's broadcast runs. */
   mode?: string
   /** The viewer page for the house. */
   lanUrl?: string
 }
-export interface TvLive {
+interface TvLive {
   start(): Promise<{ ok: boolean; err?: string } | undefined>
   stop(): Promise<unknown>
   status(): Promise<TvLiveState | undefined>

@@ -17,7 +17,7 @@ const REFRESH_MS = 5000
 const BACK_MS = 260
 
 /** What the card of the room says: state, hint, button, and whether the button can be pressed. */
-export function roomTexts(own: boolean, live: boolean, host: boolean): [string, string, string, boolean] {
+function roomTexts(own: boolean, live: boolean, host: boolean): [string, string, string, boolean] {
   if (own)
     return [
       '我的直播中',

@@ -23,7 +23,7 @@ const PAINT_MS = 1000
 /** Below it a reading is on its way to another. */
 const BPM_LEAST = 60
 
-export const tempoText = (bpm: number) => (bpm >= BPM_LEAST ? `BPM ${Math.round(bpm)}` : '')
+const tempoText = (bpm: number) => (bpm >= BPM_LEAST ? `BPM ${Math.round(bpm)}` : '')
 
 function paint() {
   if (!document.body.classList.contains('zv-live-stream')) return

@@ -13,7 +13,7 @@ const POLL_MS = 2000
 /** A viewer who asked longer ago is gone, s. */
 const SEEN = 12
 
-export type Tone = 'ok' | 'warn' | 'bad' | ''
+type Tone = 'ok' | 'warn' | 'bad' | ''
 
 function tone(el: Element, name: Tone) {
   el.classList.remove('ok', 'warn', 'bad')

@@ -34,7 +34,7 @@ const keepLyricSec = () => setLyricSec(lyricSec())
 
 /** The user's own choice of a lyric, which no lock replaces until it has played out. It counts from `anchorTime` in
  *  the song, where the lyric stood at `anchorLyricSec`. */
-export type ManualOverride = {
+type ManualOverride = {
   anchorTime: number
   anchorLyricSec: number
 } & (

@@ -41,7 +41,7 @@ const state = {
   /** Switched off by the user; the lines stay. */
   hidden: false,
 }
-export type LyricState = typeof state
+type LyricState = typeof state
 export const lyrics: Readonly<LyricState> = state
 
 /** Another lyric, or none, is on screen. */

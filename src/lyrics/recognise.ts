@@ -30,8 +30,7 @@ import { setMatch } from './versions/match'
 // own file, else from the microphone.
 
 /** How an attempt ended: "choice" with lyrics, "precheck" before anything was sent. */
-export type RecogOutcome =
-  'choice' | 'failed' | 'unverified' | 'error' | 'precheck' | 'login-needed' | 'unknown'
+type RecogOutcome = 'choice' | 'failed' | 'unverified' | 'error' | 'precheck' | 'login-needed' | 'unknown'
 
 const CLIP_SEC = 15
 /** The microphone must have heard so much. */

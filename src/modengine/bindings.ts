@@ -36,7 +36,7 @@ export function num(value: unknown, otherwise: number) {
 }
 
 /** Both ends belong to it. */
-export function _bandAvg(bands: ArrayLike<number>, from: number, to: number) {
+function _bandAvg(bands: ArrayLike<number>, from: number, to: number) {
   if (!bands.length) return 0
   const band = (value: number) => clamp(Math.trunc(value), 0, bands.length - 1)
   const first = band(from)

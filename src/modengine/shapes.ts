@@ -113,7 +113,7 @@ function pathOf(layer: Layer) {
   return path
 }
 
-export function _pathPts(from: unknown) {
+function _pathPts(from: unknown) {
   const points: number[] = []
   if (typeof from === 'string') {
     const number = /-?\d+(?:\.\d+)?/g
@@ -141,7 +141,7 @@ function _pathSegs(points: readonly number[]) {
 }
 
 /** The place that far along the path. */
-export function _pathPointAt({ points, at }: Path, distance: number): [x: number, y: number] {
+function _pathPointAt({ points, at }: Path, distance: number): [x: number, y: number] {
   const found = at.findIndex((end, i) => i > 0 && end >= distance)
   const i = found < 0 ? at.length - 1 : found
   const [start, end] = [at[i - 1] as number, at[i] as number]

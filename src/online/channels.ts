@@ -62,7 +62,7 @@ export const songUrl = (song: Homed, id = '') =>
   _onlineUrlFor(song, `/api/online/file?id=${encodeURIComponent(id)}`)
 
 /** Scheme, host and port of a web address; empty for anything else. */
-export function _originBase(url: string): string {
+function _originBase(url: string): string {
   try {
     const { protocol, host } = new URL(url)
     return /^https?:$/.test(protocol) ? `${protocol}//${host}` : ''

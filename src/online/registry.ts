@@ -110,7 +110,7 @@ const REMOVED = 'zv_libs_del'
 const REMOVED_MS = 30 * 86_400_000
 const REMOVED_MOST = 64
 
-export interface LibraryTombstone {
+interface LibraryTombstone {
   url: string
   /** When it was removed, ms. */
   ts: number

@@ -89,7 +89,7 @@ let merging = false
 let timer = 0
 
 /** The account learns of a change a little later: more may follow. */
-export function _plStatePushSoon() {
+function _plStatePushSoon() {
   if (merging) return
   note()
   clearTimeout(timer)

@@ -16,7 +16,7 @@ export interface Policy {
   tv: boolean
 }
 
-export interface Device {
+interface Device {
   userAgent: string
   platform?: string
   maxTouchPoints?: number
@@ -26,7 +26,7 @@ const TV =
   /android tv|\baft(?!er)-?[a-z0-9]{0,5}\b|xiaomi.*tv|mi tv|huawei.*tv|smarttv|sony.*tv|tv.?bro|jiopages/
 const SHELL = /ZelvoriDJ|ZelvoriCar/i
 
-export const isCar = ({ userAgent }: Device) => /ZelvoriCar/i.test(userAgent)
+const isCar = ({ userAgent }: Device) => /ZelvoriCar/i.test(userAgent)
 
 /** A television by its user agent; a car is none of its own. */
 export function isTv({ userAgent, maxTouchPoints }: Device) {

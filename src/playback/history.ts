@@ -15,10 +15,10 @@ export function emptyBag() {
   bagOf = ''
 }
 
-export const _plShuffleSig = (seq: readonly string[]) =>
+const _plShuffleSig = (seq: readonly string[]) =>
   seq.length ? `${seq.length}|${seq[0]}~${seq[seq.length - 1]}` : '0'
 
-export function _plShuffleEnsure(seq: readonly string[]): string[] {
+function _plShuffleEnsure(seq: readonly string[]): string[] {
   const from = _plShuffleSig(seq)
   if (from !== bagOf) bag = []
   bagOf = from

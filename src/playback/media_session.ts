@@ -25,7 +25,7 @@ const BEFORE_END_S = 0.25
 const STOP_MS = 320
 
 /** The application's icon, never the song's cover. */
-export const _mediaArtwork = (): MediaImage[] =>
+const _mediaArtwork = (): MediaImage[] =>
   [512, 192].map((px) => ({
     src: `${location.origin}/icon-${px}.png`,
     sizes: `${px}x${px}`,

@@ -56,7 +56,7 @@ let attempts = 0
 
 /** Asks the element to play. A start that the system refuses, most often while the page is hidden, is
  *  tried again for a few seconds. */
-export function _plPlayWithRetry(el: HTMLMediaElement, n = 0) {
+function _plPlayWithRetry(el: HTMLMediaElement, n = 0) {
   clearTimeout(retryTimer)
   const attempt = ++attempts
   el.play().then(

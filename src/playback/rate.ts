@@ -4,7 +4,7 @@ import { store, stored } from '../core/store'
 import { elementReplaced } from '../songs/events'
 
 const KEY = 'zv_rate'
-export const RATES: readonly number[] = [0.5, 0.75, 1, 1.25, 1.5, 2]
+const RATES: readonly number[] = [0.5, 0.75, 1, 1.25, 1.5, 2]
 
 /** How fast the songs play, at the same pitch. */
 export let playRate = 1

@@ -101,7 +101,7 @@ function alongList(dir: number, at: number) {
 }
 
 /** Moves along the source sequence; false without one, or when none of its songs can start. */
-export function _plSrcStep(dir: number, user = false): boolean {
+function _plSrcStep(dir: number, user = false): boolean {
   if (!hasSequence()) return false
   const key = shuffles()
     ? _plShufflePick(_plSrcKeys ?? [])

@@ -26,13 +26,13 @@ const cell = (row: HTMLElement, name: string) => row.querySelector<HTMLElement>(
 let bpm = { key: '', readings: [] as number[], lostAt: 0 }
 
 /** The middle of the last readings: the detector jumps at times. */
-export function _plBpmMedian(readings: number[], reading: number) {
+function _plBpmMedian(readings: number[], reading: number) {
   readings.push(reading)
   if (readings.length > SAMPLES) readings.shift()
   return [...readings].sort((a, b) => a - b)[readings.length >> 1] as number
 }
 
-export function _plBpmSync() {
+function _plBpmSync() {
   const row = playingRow()
   const key = row?.dataset.key ?? ''
   if (key !== bpm.key) bpm = { key, readings: [], lostAt: 0 }
@@ -51,7 +51,7 @@ export function _plBpmSync() {
 }
 
 /** The line along the row's lower edge, and the time that is left in place of the length. */
-export function _plCdPaint() {
+function _plCdPaint() {
   const row = playingRow()
   const length = songLength()
   const at = songTime()
@@ -85,7 +85,7 @@ export function _plCdPaint() {
 
 let sliding: HTMLElement | null = null
 
-export const _plNameMarquee = withFrame(() => {
+const _plNameMarquee = withFrame(() => {
   const row = playingRow()
   const name = row && cell(row, 'pl-name')
   if (sliding) slideName(sliding, false)

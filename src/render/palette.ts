@@ -21,7 +21,7 @@ const rainbow: ColorPalette = {
   span: () => lerp(360, 130, loudness()),
 }
 
-export const COLOR_PALETTES = new Map<string, ColorPalette>([
+const COLOR_PALETTES = new Map<string, ColorPalette>([
   ['rainbow', rainbow],
   ['neon', fixed(270, 80)],
   ['fire', fixed(0, 60)],

@@ -10,7 +10,7 @@ import { behind, ctx, guarded, H, W } from './frame'
 let _modEngineR: ModEngineInstance | null = null
 
 /** The page's one engine, made with the first scene. None where its script did not load. */
-export function _modEngineEnsure() {
+function _modEngineEnsure() {
   _modEngineR ??= window.ModEngine?.create(ctx.canvas, { onStatus: setStatus }) ?? null
   return _modEngineR
 }

@@ -92,7 +92,7 @@ export function initStars() {
 
 // The flight
 
-export const _warpSpeed = () => Math.min(FASTEST, _skinCfg.meteorSpeed || 0)
+const _warpSpeed = () => Math.min(FASTEST, _skinCfg.meteorSpeed || 0)
 
 /** Weaker devices draw all stars in four strokes: cold and warm ones, far and near. */
 const STROKES = [

@@ -44,7 +44,7 @@ function failed(message: string) {
   setStatus(message)
 }
 
-export function _renderFsBtn() {
+function _renderFsBtn() {
   const btn = document.getElementById('fsBtn')
   btn?.classList.toggle('on', isFullscreen())
   setText(btn?.querySelector('.mini-lb') ?? null, isFullscreen() ? '退出全屏' : '全屏')

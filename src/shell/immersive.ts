@@ -38,7 +38,7 @@ export const immersed = event('immersed')
 const isImmersive = () => document.body.classList.contains('zv-immersive')
 
 /** A panel is in use. The list of lyrics is not: people leave it open to sing along. */
-export const _immBusy = () => openLayers().some((id) => id !== 'lyricsAllPanel')
+const _immBusy = () => openLayers().some((id) => id !== 'lyricsAllPanel')
 
 /** `force` closes what is open first; without it a busy screen stays as it is. */
 export function _immEnter(force = false) {

@@ -73,7 +73,7 @@ export function _edgeBounce(body: HTMLElement | null, most = 54) {
 }
 
 /** A drag on a heading scrolls the body: some phones do not pass it on. */
-export function _headerTouchProxy(header: HTMLElement | null, body: HTMLElement | null) {
+function _headerTouchProxy(header: HTMLElement | null, body: HTMLElement | null) {
   if (!header || !body || header.dataset.proxy) return
   header.dataset.proxy = '1'
   let start: { y: number; top: number } | null = null

@@ -8,7 +8,7 @@ import { _skinCfg, skinReplaced } from './skin_config'
 // The picture behind the stars: an address, or a photo of the user's. The configuration holds only a mark for a photo;
 // the photo itself lies in the database. There is one, which every pack with the mark shows.
 
-export const _SKIN_BG_KEY = 'skinbg'
+const _SKIN_BG_KEY = 'skinbg'
 const MARK = 'idb:'
 const SIDE = 2048
 /** Larger files are made smaller. */

@@ -83,7 +83,7 @@ export function _skinsAll(): readonly SkinPack[] {
   return packs
 }
 /** Tells whether they fit: else the list stays as it was. */
-export function _skinsStore(list: readonly SkinPack[]) {
+function _skinsStore(list: readonly SkinPack[]) {
   const fits = keep(PACKS, list)
   packs = fits ? list : null
   return fits
@@ -126,7 +126,7 @@ const packIsOld = () => keptAt(SKIN_KEY) > keptAt(PACKS)
 
 /** The user's own pack keeps what is changed while it is worn. With scenes in it, the list takes the browser up to a
  *  second: so it is written when another pack comes, or nobody looks. */
-export function _skinSyncPack() {
+function _skinSyncPack() {
   storeSoon.now()
   const worn = ownPack()
   if (!worn || !packIsOld() || JSON.stringify(worn.config) === JSON.stringify(_skinCfg)) return

@@ -55,7 +55,7 @@ export function _specFormsCurrent(): readonly SpectrumForm[] {
 }
 const formOf = (v: string) => _specFormsCurrent().find((form) => form?.v === v)
 
-export const _specModFormLabel = (v: string) => (isWaveStyle(v) ? WAVE_STYLES[v] : v)
+const _specModFormLabel = (v: string) => (isWaveStyle(v) ? WAVE_STYLES[v] : v)
 
 /** The form that the record shows now. */
 export function _specModCurrentForm(): SpectrumForm {
@@ -85,9 +85,9 @@ export function startSpectrumForms() {
 
 // The console's controls
 
-export type Option = string | number | readonly [value: string | number, label: string]
+type Option = string | number | readonly [value: string | number, label: string]
 /** Key, label, type, then smallest, largest and step, or the options and two empty texts, and the unit. */
-export type MetaControl =
+type MetaControl =
   | readonly [key: string, label: string, type: 'range', min: number, max: number, step: number, unit: string]
   | readonly [
       key: string,

@@ -35,7 +35,7 @@ export const specModChanged = event('specModChanged')
 /** Imported ones, the oldest first. */
 export const _specModAll = () => storedJson<SpectrumModPack[]>(PACKS, [], Array.isArray).filter(isRecord)
 /** Tells whether they fit. */
-export const _specModStore = (packs: readonly SpectrumModPack[]) => keep(PACKS, packs)
+const _specModStore = (packs: readonly SpectrumModPack[]) => keep(PACKS, packs)
 
 export const _specModBuiltin = (): SpectrumModPack => ({
   id: 'builtin',

@@ -53,7 +53,7 @@ export function forgetMarks(keys: ReadonlySet<string>) {
 }
 
 /** Stores the likes and tells of them. */
-export function _plSaveLiked() {
+function _plSaveLiked() {
   keep(LIKED, [..._plLikedKeys])
   keep(LIKE_TIMES, Object.fromEntries(_plLikeTs))
   keep(UNLIKE_TIMES, Object.fromEntries(_plUnlikeTs))
@@ -96,7 +96,7 @@ export function setRecent(keys: readonly string[]) {
 
 /** Adds liked songs. Where the time is not known they count as liked now: the account's merge would take them for old
  *  likes and drop them. */
-export function addLikes(keys: readonly string[]) {
+function addLikes(keys: readonly string[]) {
   const time = Date.now()
   for (const key of keys) {
     likedKeys.add(key)

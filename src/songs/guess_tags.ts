@@ -9,7 +9,7 @@ const PAIR = /^(.{1,60}?)\s*-\s*(.{1,120})$/s
 const TRACK = /^\s*(?:disc\s*\d+\s*[-.]?\s*)?\d{1,3}[.、)]?\s+/i
 const MOST_CHARS = 120
 
-export interface GuessCandidate {
+interface GuessCandidate {
   it: PlaylistItem
   key: string
   t: string

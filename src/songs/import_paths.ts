@@ -13,7 +13,7 @@ const _zvRelMap = new StoredMap(
   keep,
 )
 
-export const _zvRelSave = () => _zvRelMap.flush()
+const _zvRelSave = () => _zvRelMap.flush()
 export function startImportPaths() {
   _zvRelMap.start()
   databaseLost.on(_zvRelSave)
@@ -23,7 +23,7 @@ export function _zvRelPut(key: string, rel: string) {
   if (key && rel) _zvRelMap.set(key, rel)
 }
 
-export const _zvItemRel = (item: PlaylistItem) => _zvRelMap.get(_plKey(item)) ?? ''
+const _zvItemRel = (item: PlaylistItem) => _zvRelMap.get(_plKey(item)) ?? ''
 
 /** The folder by which songs are grouped. */
 export function _zvFolderName(item: PlaylistItem) {

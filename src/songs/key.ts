@@ -1,5 +1,5 @@
 /** What a song's key is made of. */
-export interface Named {
+interface Named {
   name: string
   size?: number
   file?: File | null

@@ -87,7 +87,7 @@ export function setAutoResume(on: boolean) {
 /** How the list goes on. */
 export let _plShuffle = false
 export let _plRepeatOne = false
-export type PlayMode = 'loop' | 'shuffle' | 'one'
+type PlayMode = 'loop' | 'shuffle' | 'one'
 export const playMode = (): PlayMode => (_plRepeatOne ? 'one' : _plShuffle ? 'shuffle' : 'loop')
 
 export function setPlayMode(mode: PlayMode) {

@@ -91,7 +91,7 @@ function switchOff() {
 }
 
 /** Forgets what was measured; the chain stays. */
-export function _plSpectrumReset() {
+function _plSpectrumReset() {
   setRealTimeLabel(false)
 }
 
@@ -112,7 +112,7 @@ function tellOnce() {
 }
 
 /** The song, or the source, is another one: there may be nothing to draw. */
-export function _plSpectrumForceOffIfLocked() {
+function _plSpectrumForceOffIfLocked() {
   if (_spectrumOn && _specLocalLocked()) switchOff()
 }
 

@@ -12,7 +12,7 @@ import { _bsPline, _bsZero } from './band_pipeline'
 export const SPEC_FPS = 30
 /** Records of any other version count as missing. */
 export const SPEC_ALGO_VER = 6
-export const SPEC_SEG_SEC = 30
+const SPEC_SEG_SEC = 30
 
 export interface SpectrumTable {
   /** The song, as `_plKey` names it. */

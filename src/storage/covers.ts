@@ -107,7 +107,7 @@ function setData(key: string, data: string) {
 }
 
 /** The song that plays now. Its file is read once in the life of the page. */
-export async function __zvCoverLoad(item: PlaylistItem) {
+async function __zvCoverLoad(item: PlaylistItem) {
   const key = _plKey(item)
   if (!shown.has(key) && stored.has(key)) await load(key)
   if (!shown.has(key) && isWholeHere(item)) await readSong(item, key)

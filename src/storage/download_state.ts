@@ -1,7 +1,7 @@
 // What rows, bars and the player want to know about downloads. Keys are those of the songs.
 
 /** What is stored of a library's song. */
-export type DlCacheState = { status: 'full' } | { status: 'partial'; bytes: number; size: number }
+type DlCacheState = { status: 'full' } | { status: 'partial'; bytes: number; size: number }
 const cached = new Map<string, DlCacheState>()
 export const _dlCacheMap: ReadonlyMap<string, DlCacheState> = cached
 

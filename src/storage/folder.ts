@@ -98,7 +98,7 @@ async function readIndex(dir: FileSystemDirectoryHandle): Promise<Map<string, Fo
 }
 
 /** Looks into the folder. Files that the user has put there count as own songs. */
-export async function _dirScan() {
+async function _dirScan() {
   if (!_dirHandle) return
   const found: typeof songs = {}
   const index = await readIndex(_dirHandle).catch(() => new Map<string, FolderIndexEntry>())

@@ -30,7 +30,7 @@ export const endStoring = (key: string) => void storing.delete(key)
 /** Every key that this page has restored or written. */
 const known = new Set<string>()
 
-export function libraryEntry(item: PlaylistItem): SongLibraryEntry {
+function libraryEntry(item: PlaylistItem): SongLibraryEntry {
   const { name, file, size, oid = '', opfKey = '', lib, ext, kept } = item
   const entry = { key: _plKey(item), name, size: size || file?.size || 0, oid, opfKey }
   return { ...entry, ...(lib && { lib }), ...(ext && { ext }), ...(kept && { kept }) }

@@ -2,8 +2,8 @@ import type { PlaylistItem } from '../songs/list'
 import { _specBytes } from './byte_source'
 
 /** Bit rates of Layer III in kbit/s, by the header's index: MPEG-1, and MPEG-2 with 2.5. */
-export const _MP3_BR_V1 = [0, 32, 40, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320]
-export const _MP3_BR_V2 = [0, 8, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160]
+const _MP3_BR_V1 = [0, 32, 40, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320]
+const _MP3_BR_V2 = [0, 8, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160]
 
 /** The first frame header: its offset in bytes, bit/s, Hz, samples a frame, bytes a frame. */
 export interface Mp3Head {

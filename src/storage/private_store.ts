@@ -28,7 +28,7 @@ export const _opfReady = () => !!navigator.storage?.getDirectory
 
 /** The store's root, asked for once: where it is refused, it stays refused. */
 let _opfDirPromise: Promise<FileSystemDirectoryHandle | null> | undefined
-export function _opfGetDir() {
+function _opfGetDir() {
   _opfDirPromise ??= (async () => navigator.storage.getDirectory())().catch(() => null)
   return _opfDirPromise
 }
@@ -232,7 +232,7 @@ export async function _opfRemove(key: string): Promise<boolean> {
 
 /** How much the store may hold; 0 until it was computed. */
 let _opfBudgetCache = 0
-export async function _opfBudgetBytes(): Promise<number> {
+async function _opfBudgetBytes(): Promise<number> {
   if (!_opfBudgetCache) {
     const { quota = 0 } = (await navigator.storage?.estimate?.().catch(() => null)) ?? {}
     _opfBudgetCache =

@@ -15,13 +15,13 @@ export interface PrecacheMessage {
 }
 
 /** Worker to pages: it was stopped meanwhile and has forgotten the file; whoever handed it over does so again. */
-export interface LfileAskMessage {
+interface LfileAskMessage {
   type: 'lfile?'
   key: string
 }
 
 /** Worker to pages: a line for the run log. */
-export interface SwdiagMessage {
+interface SwdiagMessage {
   type: 'swdiag'
   msg: string
 }

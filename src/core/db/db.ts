@@ -3,7 +3,7 @@ import { event } from '../events'
 import { store, stored } from '../store'
 import { IDB_NAME, IDB_VER, type Schema, STORES, type StoreName } from './schema'
 
-export type Database = IDBPDatabase<Schema>
+type Database = IDBPDatabase<Schema>
 type Store<Mode extends IDBTransactionMode> = IDBPObjectStore<Schema, [StoreName], StoreName, Mode>
 
 /** The open connection; null before the library's restore has opened it, and where the browser refuses one. */
@@ -42,7 +42,7 @@ async function compare(db: Database) {
   else databaseLost(!here)
 }
 
-export const idbOpen = (): Promise<Database> =>
+const idbOpen = (): Promise<Database> =>
   openDB<Schema>(IDB_NAME, IDB_VER, {
     upgrade(db) {
       for (const store of STORES) if (!db.objectStoreNames.contains(store)) db.createObjectStore(store)

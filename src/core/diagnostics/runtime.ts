@@ -20,7 +20,7 @@ export const _runtimeDiag = {
   serviceVersion: '',
 }
 
-export function _diagEvent(type: string, detail: unknown) {
+function _diagEvent(type: string, detail: unknown) {
   _runtimeDiag.events = [..._runtimeDiag.events, { type, detail: String(detail), at: Date.now() }].slice(
     -MOST,
   )

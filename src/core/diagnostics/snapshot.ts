@@ -2,7 +2,7 @@ import { hooks } from '../hooks'
 import { API_BASE } from '../server/api_base'
 import { _runtimeDiag } from './runtime'
 
-export const CLIENT_BUILD = '2026-10-16'
+const CLIENT_BUILD = '2026-10-16'
 
 interface PlayerFacts {
   index: number

@@ -12,7 +12,7 @@ const STRIP = 0.34
 /** Pixels of the glow buffer for one of the screen, along each side: so few that what is drawn there melts. */
 export const GLOW = 1 / 8
 
-export interface Surface {
+interface Surface {
   canvas: HTMLCanvasElement
   ctx: CanvasRenderingContext2D
 }
@@ -109,7 +109,7 @@ export function resize() {
 }
 
 /** The sheets' common upper edge, and whether the strip preview shows. Cheap: it touches no surface. */
-export function _applyPanelTop() {
+function _applyPanelTop() {
   const root = document.documentElement
   band.shown = wants.band && upright()
   root.classList.toggle('zv-set-strip', band.shown)
@@ -118,7 +118,7 @@ export function _applyPanelTop() {
   else root.style.removeProperty('--panel-top')
 }
 
-export function _sizeBandCanvas() {
+function _sizeBandCanvas() {
   // A surface that nobody looks at is not worth its memory.
   if (!strip || !wants.band) return
   band.w = Math.max(1, innerWidth || W)
@@ -129,7 +129,7 @@ export function _sizeBandCanvas() {
 }
 
 /** Under forced landscape the body takes the turned size, and what is fixed to the screen's corners moves into it. */
-export function _rotUiFix() {
+function _rotUiFix() {
   const turned = _isRot90()
   document.body.style.width = turned ? `${W}px` : ''
   document.body.style.height = turned ? `${H}px` : ''

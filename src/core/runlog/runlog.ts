@@ -47,7 +47,7 @@ export const _runLogTail = (count = 40) => ring.slice(-count)
 export const _runLogBase = () => API_BASE || location.origin
 
 /** Sends the tail of this run. */
-export function _runLogBeacon(tag = 'hide') {
+function _runLogBeacon(tag = 'hide') {
   if (ring.length) send(ring.slice(-RING.stored), tag)
 }
 

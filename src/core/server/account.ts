@@ -88,5 +88,5 @@ export function _withAuth(options: RequestInit = {}): RequestInit {
 }
 
 /** Address of the account and API service. */
-export const _skApi = (path: string) => (API_BASE || location.origin) + path
+const _skApi = (path: string) => (API_BASE || location.origin) + path
 export const _accApi = (path: string, options?: RequestInit) => fetch(_skApi(path), _withAuth(options))

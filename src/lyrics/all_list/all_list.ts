@@ -23,7 +23,7 @@ const rowAt = (i: number) => list().children[i] as HTMLElement | undefined
 let _laCur = -1
 
 /** One row a line. Whoever looks at them has them centred anew. */
-export function buildLyricsAllList() {
+function buildLyricsAllList() {
   _laCur = -1
   part('#lyricsAllFind').hidden = !!lyrics.lines.length
   part('#lyricsAllSearch').hidden = !currentItem()

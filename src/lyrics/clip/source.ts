@@ -5,7 +5,7 @@ import { _specBytes, fetchRange } from '../../storage/byte_source'
 // A clip is cut out of songs of any length, wherever their bytes lie, so the cutters read nothing but the windows they
 // need.
 
-export interface ClipBytes {
+interface ClipBytes {
   size: number
   arrayBuffer(): Promise<ArrayBuffer>
 }

@@ -40,7 +40,7 @@ export function _biquadCoeffs(
   )
 }
 
-export function _applyBiquad(samples: Float32Array, [b0, b1, b2, a1, a2]: Coefficients) {
+function _applyBiquad(samples: Float32Array, [b0, b1, b2, a1, a2]: Coefficients) {
   let [x1, x2, y1, y2] = [0, 0, 0, 0]
   for (let i = 0; i < samples.length; i++) {
     const x = samples[i] as number

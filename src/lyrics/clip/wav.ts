@@ -1,7 +1,7 @@
 import { type Clip, type ClipSource, joinBytes, readBytes, text4, viewOf } from './source'
 
 /** A WAV file of 16-bit samples that lie there as bytes. */
-export function _plWrapWav(sound: Uint8Array, rate: number, channels: number) {
+function _plWrapWav(sound: Uint8Array, rate: number, channels: number) {
   const head = new Uint8Array(44)
   const view = viewOf(head)
   const write = (at: number, text: string) => head.set(new TextEncoder().encode(text), at)

@@ -2,7 +2,7 @@ import type { LyricCandidate } from '../../../protocol/recognition'
 import { event } from '../../core/events'
 
 /** The lyrics that were found for a song, to choose from. */
-export interface LyricMatch {
+interface LyricMatch {
   /** The desktop program's name for the list; empty when it came over HTTP. */
   readonly token: string
   readonly cands: readonly LyricCandidate[]

@@ -12,7 +12,7 @@ const MOST_DRAWN = 6_000_000
 const MOST_PARTS = 10_000
 const TOO_LARGE = '模型太大'
 
-export interface GlbNode {
+interface GlbNode {
   name: string
   t: number[]
   r: number[]
@@ -33,7 +33,7 @@ export interface GlbPrimitive {
   idx: Uint16Array | Uint32Array
   mat: number
 }
-export interface GlbMesh {
+interface GlbMesh {
   name: string
   prims: GlbPrimitive[]
 }
@@ -44,7 +44,7 @@ export interface GlbMaterial {
   blend: boolean
   cull: boolean
 }
-export interface GlbSkin {
+interface GlbSkin {
   joints: number[]
   ibm: Float32Array | null
   /** Three rows of a matrix for each joint, filled in each frame. */
@@ -63,7 +63,7 @@ interface GlbChannel {
   path: 'translation' | 'rotation' | 'scale'
   s: number
 }
-export interface GlbAnimation {
+interface GlbAnimation {
   name: string
   samplers: GlbSampler[]
   channels: GlbChannel[]
@@ -189,7 +189,7 @@ const reader = (bin: DataView, type: number): ((at: number) => number) => {
   return (at) => bin.getInt8(at)
 }
 
-export function readAccessor(file: GlbFile, index: number) {
+function readAccessor(file: GlbFile, index: number) {
   const {
     bufferView,
     byteOffset = 0,
@@ -216,7 +216,7 @@ export function readAccessor(file: GlbFile, index: number) {
   return values
 }
 
-export function readIndices(file: GlbFile, index: number) {
+function readIndices(file: GlbFile, index: number) {
   const {
     bufferView = -1,
     byteOffset = 0,
@@ -402,7 +402,7 @@ export function updateWorlds({ nodes, order }: Pick<GlbModel, 'nodes' | 'order'>
 
 /** The box around everything, by which a figure is brought to one size. The points of a skinned mesh lie elsewhere until
  *  its joints have moved them: they count only when there are no others. */
-export function computeBounds({ nodes, meshes }: Pick<GlbModel, 'nodes' | 'meshes'>) {
+function computeBounds({ nodes, meshes }: Pick<GlbModel, 'nodes' | 'meshes'>) {
   let min = [1e9, 1e9, 1e9]
   let max = [-1e9, -1e9, -1e9]
   const widen = (skinnedToo: boolean) => {

@@ -73,8 +73,6 @@ const UNIFORMS = [
 ]
 export type Attribute = (typeof ATTRIBUTES)[number]
 
-export type Program = ReturnType<typeof buildProgram>
-
 export function buildProgram(gl: WebGLRenderingContext) {
   const program = gl.createProgram()
   for (const [type, source] of [

@@ -35,7 +35,7 @@ export const daysSince = (key: string) => {
   return ts ? (Date.now() - ts) / DAY_MS : NEVER
 }
 
-export function _zvDailySeed() {
+function _zvDailySeed() {
   const now = new Date()
   return `${now.getFullYear()}-${now.getMonth() + 1}-${now.getDate()}`
 }

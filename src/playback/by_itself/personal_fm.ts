@@ -63,7 +63,7 @@ function _zvFmAffinity(pool: readonly Song[]): Map<string, number> {
   return taste
 }
 
-export function _zvFmScore({ key, it }: Song, taste: ReadonlyMap<string, number>) {
+function _zvFmScore({ key, it }: Song, taste: ReadonlyMap<string, number>) {
   const days = daysSince(key)
   return (
     1.6 * Math.log(1 + _zvCountOf(key)) +
@@ -162,7 +162,7 @@ function follow(item: PlaylistItem) {
   fmChanged()
 }
 
-export function _zvFmQuit() {
+function _zvFmQuit() {
   queue = []
   fmChanged()
 }

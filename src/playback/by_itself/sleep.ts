@@ -21,7 +21,7 @@ const JUST_MS = 1500
 const TAIL_S = 0.3
 const NO_END_MS = 900
 
-export const SLEEP_STEPS = [0, 15, 30, 60, 90, 'track'] as const
+const SLEEP_STEPS = [0, 15, 30, 60, 90, 'track'] as const
 /** Minutes, the end of the song, or 0 for never. */
 export type SleepStep = (typeof SLEEP_STEPS)[number]
 

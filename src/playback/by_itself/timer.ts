@@ -43,7 +43,7 @@ export const _ZV_TSRC_LABEL: Record<Src, string> = {
   daily: '每日推荐',
 }
 
-export interface TimerSetting {
+interface TimerSetting {
   enabled: boolean
   /** Time of day, "07:30". */
   at: string
@@ -143,7 +143,7 @@ export function _zvTimerCheck(now = Date.now()): boolean {
 /** A start that has not sounded yet. */
 let start: { say: string; due: number; rescue: boolean; timer: number } | null = null
 
-export function _zvTimerFire(due = Date.now()) {
+function _zvTimerFire(due = Date.now()) {
   if (_CAR_MODE) return 'car'
   const fading = sleepFading()
   if (fading) armSleep(0)

@@ -35,7 +35,7 @@ const SPARE = 1024
 const PAINT_CHUNKS = 8
 
 /** A row of a library's list, or an entry of the play list. */
-export interface Downloadable {
+interface Downloadable {
   name: string
   size?: number
   /** Only rows have one; they show the progress. */
@@ -72,7 +72,7 @@ async function unlessSilent<T>(work: Promise<T>): Promise<T> {
 }
 const isPhone = () => matchMedia('(pointer: coarse)').matches
 /** Too much for a phone's memory. */
-export const tooBigToJoin = (bytes: number) => bytes > _PL_BIG_LIMIT && isPhone()
+const tooBigToJoin = (bytes: number) => bytes > _PL_BIG_LIMIT && isPhone()
 
 /** Copies a song from its address to this device. Every outcome is told in the status line. */
 export async function _plCloudCache(it: Downloadable, url: string, manual = false) {

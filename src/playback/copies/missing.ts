@@ -75,7 +75,7 @@ function storeAgain(item: PlaylistItem) {
 }
 
 /** Asks what to do with a song whose bytes are not here and in no library. */
-export function _plGhostDlg(item: PlaylistItem) {
+function _plGhostDlg(item: PlaylistItem) {
   _zvDialog(
     '🎵 本机没有这首歌的文件',
     item.kept === 'lost'
@@ -89,7 +89,7 @@ export function _plGhostDlg(item: PlaylistItem) {
 }
 
 /** Takes an entry without bytes out of the list. The song may be liked still. */
-export function _plDropGhost(item: PlaylistItem) {
+function _plDropGhost(item: PlaylistItem) {
   const at = _plItems.indexOf(item)
   if (at >= 0) {
     const idx = at === _plIdx ? -1 : at < _plIdx ? _plIdx - 1 : _plIdx

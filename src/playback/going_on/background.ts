@@ -117,7 +117,7 @@ function showRealtime() {
 }
 
 /** Platforms start sound only within a touch: the first one brings back what the background took. */
-export function _rtBgGesture() {
+function _rtBgGesture() {
   if (_specSrc !== 'rt' || Date.now() - _rtBgResumeAt < 1000) return
   if (_rtBgPending) {
     _rtBgResumeAt = Date.now()
@@ -175,7 +175,7 @@ function relink(tries: number) {
 }
 
 /** The chain does not sound in the background: a fresh element takes the song over, once a stay. */
-export function _zvBgAndroidRelease(reason: 'ctx' | 'stall' | 'state') {
+function _zvBgAndroidRelease(reason: 'ctx' | 'stall' | 'state') {
   if (!stay || stay.released) return
   stay.released = true
   stay.wantPlay = playing()
@@ -184,14 +184,14 @@ export function _zvBgAndroidRelease(reason: 'ctx' | 'stall' | 'state') {
   _zvBgStartSampler()
 }
 
-export function _zvBgStartSampler() {
+function _zvBgStartSampler() {
   _zvBgStopSampler()
   if (!stay) return
   stay.songTime = playerAudio.currentTime
   stay.wallTime = Date.now()
   stay.timer = window.setInterval(sample, SAMPLE_MS)
 }
-export function _zvBgStopSampler() {
+function _zvBgStopSampler() {
   clearInterval(stay?.timer)
 }
 
@@ -237,7 +237,7 @@ function note(entry: { ev: string } & Record<string, unknown>) {
   return full
 }
 
-export function _zvBgTelemetry(ev: string) {
+function _zvBgTelemetry(ev: string) {
   const { paused, currentTime } = playerAudio
   const entry = note({
     ev,

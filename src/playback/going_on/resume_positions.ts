@@ -14,10 +14,10 @@ const EVERY_MS = 5000
 const EDGE_S = 8
 
 /** By song key: position and length in whole seconds, and when that was, in ms. */
-export let _zvPosMap: Record<string, [number, number, number]> = {}
+let _zvPosMap: Record<string, [number, number, number]> = {}
 let savedAt = 0
 
-export const _zvPosFlush = () => void storeJson(KEY, _zvPosMap)
+const _zvPosFlush = () => void storeJson(KEY, _zvPosMap)
 
 export function _zvPosForget(item: PlaylistItem) {
   const key = _plKey(item)
@@ -27,7 +27,7 @@ export function _zvPosForget(item: PlaylistItem) {
 }
 
 /** Keeps the place of the current song. */
-export function _zvPosStore() {
+function _zvPosStore() {
   const item = currentItem()
   const [at, length] = [songTime(), songLength()]
   // During a switch the player still stands in the old song.

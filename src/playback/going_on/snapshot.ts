@@ -39,12 +39,12 @@ import { setLeftAt, setRestoring, setRtBgPending } from './interrupted'
 // systems clear less often. The next start brings the newer one back.
 
 const KEY = 'zelvo_playback'
-export const _PLAYBACK_KEY = 'playback_bak'
+const _PLAYBACK_KEY = 'playback_bak'
 const EVERY_MS = 1200
 const BASE_MS = 2500
 const REST_MS = 300
 
-export interface PlaybackSnapshot {
+interface PlaybackSnapshot {
   /** Of the current song; empty without one. */
   key: string
   name: string
@@ -82,7 +82,7 @@ const place = () => {
 
 const sizeOf = ({ size, file }: PlaylistItem) => size || file?.size || 0
 
-export function _plPlaybackSnapshot(withList = false): PlaybackSnapshot {
+function _plPlaybackSnapshot(withList = false): PlaybackSnapshot {
   const item = currentItem()
   const { paused, ended } = playerAudio
   return {

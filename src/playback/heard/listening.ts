@@ -17,7 +17,7 @@ const GAP_S = 2
 const STREAK_S = 60
 
 /** Whole seconds by local date. */
-export let _zvListenDays: Record<string, number> = {}
+let _zvListenDays: Record<string, number> = {}
 /** What is not a whole second yet, and the day it belongs to. */
 let rest = { day: '', sec: 0 }
 /** Time of the last progress event, 0 for none. */
@@ -45,7 +45,7 @@ export function trimDays(days: Record<string, unknown>, most: number) {
 const secondsOf = (day: string) => Number(_zvListenDays[day]) || 0
 export const _zvListenToday = () => secondsOf(_zvDayKey())
 
-export function _zvListenAdd(sec: number): number {
+function _zvListenAdd(sec: number): number {
   const day = _zvDayKey()
   if (!(sec > 0)) return secondsOf(day)
   if (rest.day !== day) rest = { day, sec: 0 }
@@ -63,7 +63,7 @@ export function _zvListenAdd(sec: number): number {
   return secondsOf(day)
 }
 
-export function _zvListenSave() {
+function _zvListenSave() {
   if (!changed) return
   changed = false
   trimDays(_zvListenDays, MOST_DAYS)
@@ -99,7 +99,7 @@ export function _zvDur(sec: number): string {
   return `${Math.floor(minutes / 60)} 小时${rest ? ` ${rest} 分` : ''}`
 }
 
-export function _zvListenTick({ target }: Event) {
+function _zvListenTick({ target }: Event) {
   const el = target as HTMLMediaElement
   if (el.paused || el.ended) {
     last = 0

@@ -24,7 +24,7 @@ const MODE = 'zv_recent_mode'
 const MOST_SONGS = 800
 const MOST_DAYS = 120
 
-export interface PlayCountEntry {
+interface PlayCountEntry {
   n: number
   /** Time of the last counted play, ms. */
   ts: number
@@ -33,20 +33,20 @@ type Plays = Record<string, number>
 
 export let _zvPlayCounts: Record<string, PlayCountEntry> = {}
 /** Plays by song, for each local date. */
-export let _zvPlayDaily: Record<string, Plays> = {}
+let _zvPlayDaily: Record<string, Plays> = {}
 /** Order of the recent plays: newest first, or most played first. */
 export let _zvRecentMode: 'recent' | 'top' = 'recent'
 /** The song that plays is counted already: pauses, seeks and repeats add nothing. */
 let counted = ''
 
-export function _zvCountsSave() {
+function _zvCountsSave() {
   keep(COUNTS, _zvPlayCounts)
   keep(DAILY, _zvPlayDaily)
 }
 
 export const _zvCountOf = (key: string) => Number(_zvPlayCounts[key]?.n) || 0
 
-export function _zvCountBump(key: string): number {
+function _zvCountBump(key: string): number {
   if (!key) return 0
   const n = _zvCountOf(key) + 1
   _zvPlayCounts[key] = { n, ts: Date.now() }
@@ -95,7 +95,7 @@ export function _zvStatsRange(days = 0): Plays {
   return sum
 }
 
-export const _zvStatsTop = (plays: Plays, most = 10) =>
+const _zvStatsTop = (plays: Plays, most = 10) =>
   Object.entries(plays)
     .map(([k, n]) => ({ k, n }))
     .filter(({ n }) => n > 0)

@@ -38,7 +38,7 @@ interface Situation {
   hasNext: boolean
   streak: number
 }
-export function _zvSkipBadDecide(s: Situation) {
+function _zvSkipBadDecide(s: Situation) {
   if (!s.enabled) return 'off'
   if (!s.sameKey) return 'stale'
   if (s.playing || s.readyState >= HTMLMediaElement.HAVE_FUTURE_DATA) return 'recovered'
@@ -91,7 +91,7 @@ function decideIn(ms: number, el: HTMLMediaElement, key: string) {
 }
 
 /** A song sounds: whatever failed before is forgiven. */
-export function _zvSkipBadOk() {
+function _zvSkipBadOk() {
   clearTimeout(timer)
   failing = { key: '', errors: 0 }
   streak = retryUntil = 0

@@ -10,7 +10,7 @@ import { forPlayerOnly } from './tag_in_two'
 
 const RETRY_MS = 260
 
-export const _oflIsOnline = (src: string) => src.includes('/api/online/file?')
+const _oflIsOnline = (src: string) => src.includes('/api/online/file?')
 
 /** The library sends the song in the way in which the player starts it soonest. */
 export const forPlayer = (url: string) => (_oflIsOnline(url) ? url + forPlayerOnly() : url)

@@ -30,7 +30,7 @@ function storedBytes(item: PlaylistItem) {
 }
 
 /** Seconds that the stored part covers, 0 while that is unknown. */
-export function _plPartCachedTime(item: PlaylistItem): number {
+function _plPartCachedTime(item: PlaylistItem): number {
   const { duration } = playerAudio
   const length = item._fullDur || __zvDur.get(_plKey(item)) || (playsStored() && duration) || 0
   return item.size && Number.isFinite(length)

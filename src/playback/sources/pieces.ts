@@ -18,7 +18,7 @@ export const _BIG_LOCAL_SEG = 12 * 1024 ** 2
 /** A piece is left a little early, so that the next one is there in time. */
 const TAIL_S = 0.4
 
-export interface BigSegInfo {
+interface BigSegInfo {
   /** Offset of the first MP3 frame, bit rate, bytes in all, bytes a piece, length of the whole song in seconds. */
   off: number
   br: number
@@ -109,7 +109,7 @@ function dropUrl({ urls }: BigSegInfo, i: number) {
 }
 
 /** The song in pieces, once it was learnt how it is cut. */
-export function pieces(item: PlaylistItem, big: BigSegInfo): Source {
+function pieces(item: PlaylistItem, big: BigSegInfo): Source {
   let now = 0
   let retried = false
   const startOf = (i: number) => _plBigSegStartTime(item, i)

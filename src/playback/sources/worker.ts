@@ -14,7 +14,7 @@ import { ONLY_STREAMS } from './whole'
 // as a server would. The page hands it the files; a worker that was stopped meanwhile asks for them again.
 
 /** Songs stream through a service worker only while one controls the page. */
-export const _swStreamOk = () => !!navigator.serviceWorker?.controller
+const _swStreamOk = () => !!navigator.serviceWorker?.controller
 
 /** Songs that it could not stream. Not tried again while the page lives. */
 const refused = new WeakSet<PlaylistItem>()
@@ -80,7 +80,7 @@ export function _swStreamUrl(item: PlaylistItem) {
 const seeded = new Map<string, File>()
 
 /** Hands the entry's file to the worker; false when there is none or it may not go there. */
-export function _swStreamSeed(item: PlaylistItem): boolean {
+function _swStreamSeed(item: PlaylistItem): boolean {
   const { file } = item
   const worker = navigator.serviceWorker?.controller
   // iPhones run out of memory over a big file in a message.
@@ -94,7 +94,7 @@ export function _swStreamSeed(item: PlaylistItem): boolean {
 }
 
 /** The worker is to read the song's chunks, not the shorter file that it may have from before they were complete. */
-export function _swStreamForget(item: PlaylistItem) {
+function _swStreamForget(item: PlaylistItem) {
   const key = _plKey(item)
   const worker = navigator.serviceWorker?.controller
   seeded.delete(key)

@@ -17,7 +17,7 @@ const SWALLOW_MS = 450
 /** To a finger that slipped so far, the browser sends no click. */
 const SLIP = 10
 
-export function _zvSyncBallIcon(playing: boolean) {
+function _zvSyncBallIcon(playing: boolean) {
   const ball = part('#playerBtn')
   ball.classList.toggle('playing', playing)
   ball.ariaLabel = playing ? '暂停' : '播放'

@@ -23,7 +23,7 @@ const text = (...parts: unknown[]): Text => ({
 })
 
 /** What is known of one song. */
-export interface SongText {
+interface SongText {
   /** As shown. */
   title: string
   artist: string

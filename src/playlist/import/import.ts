@@ -30,7 +30,7 @@ const DROP_MAX = 2000
 /** While files are over the window, the browser says so several times a second. */
 const OVER_MS = 700
 
-export const _canPickFolder = () => 'webkitdirectory' in document.createElement('input')
+const _canPickFolder = () => 'webkitdirectory' in document.createElement('input')
 
 const open = (id: 'folderInput' | 'localInput') => part<HTMLInputElement>(`#${id}`).click()
 
@@ -56,7 +56,7 @@ function pickInApp() {
 }
 
 /** The phone app calls this with the files of the chosen folder. */
-export async function _zvOnFolderPicked(list?: PickedFileRef[]) {
+async function _zvOnFolderPicked(list?: PickedFileRef[]) {
   if (!list?.length) {
     setStatus('⚠️ 文件夹里没有找到音频文件')
     return
@@ -115,7 +115,7 @@ export function startImport() {
 }
 
 /** Files and folders can be dropped anywhere on the page. */
-export function _plDropImportInit() {
+function _plDropImportInit() {
   const overlay = part('#dropOverlay')
   let timer = 0
   const show = (on: boolean) => {

@@ -81,7 +81,7 @@ const fit = withFrame(() => {
 })
 
 /** Leads to the first song with that letter; false when there is none. */
-export function _plAzJump(letter: string) {
+function _plAzJump(letter: string) {
   const index = shown.first.get(letter)
   if (index === undefined) return false
   listEl().scrollTop = listRows.body.offsetTop + index * listRows.pitch - SPARE

@@ -47,7 +47,7 @@ function paint() {
   part('#plTileLibs').classList.toggle('on', _plSheetMode === 'libs')
 }
 
-export function _plSheetClose() {
+function _plSheetClose() {
   if (_plNetOpen) set(false)
 }
 

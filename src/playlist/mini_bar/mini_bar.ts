@@ -19,7 +19,7 @@ import { _mbRest, startStrip } from './strip'
 let _mbOpenedAt = 0
 
 /** Brings everything in the bar up to date. */
-export function _mbSyncMiniBar() {
+function _mbSyncMiniBar() {
   const like = part('#mbLike')
   const item = currentItem()
   const liked = !!item && _plIsLiked(item)

@@ -26,7 +26,7 @@ export function flashXfLength(seconds: number) {
   if (!currentMix()) _mbXfKicker('idle')
 }
 
-export function _mbXfKicker(mode: 'idle' | 'mix' | 'wait' | 'soon', rest = 0) {
+function _mbXfKicker(mode: 'idle' | 'mix' | 'wait' | 'soon', rest = 0) {
   const el = document.querySelector<HTMLElement>('.mb-mid .mb-lb')
   if (!el) return
   const [text, on] = {

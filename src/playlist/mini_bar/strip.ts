@@ -65,7 +65,7 @@ function shift(dx: number, ms = 0) {
   style.transform = `translate3d(${-step() + dx}px,0,0)`
 }
 
-export function _mbMeasure() {
+function _mbMeasure() {
   const width = part('#stripVp').clientWidth
   if (!width || width === cardWidth) return
   cardWidth = width

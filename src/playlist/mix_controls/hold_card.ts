@@ -5,7 +5,7 @@ const HOLD_MS = 430
 const MOVED_PX = 10
 const IDLE_MS = 3200
 
-export interface HoldCard {
+interface HoldCard {
   readonly on: boolean
   show(on: boolean): void
   /** True for a click that only ends the holding, or closes the card. */

@@ -26,7 +26,7 @@ import { isPlaying } from '../../playback/fades'
 import { openRow, switchRow } from '../../shell/settings/row'
 import { settingsOpen } from '../../shell/settings/settings'
 import { setPlayerPanel } from '../panel/panel'
-import { type HoldCard, holdCard } from './hold_card'
+import { holdCard } from './hold_card'
 
 // The crossfade's rows in the settings, and the mix button beside the volume. A long press offers all choices at once.
 
@@ -162,9 +162,6 @@ function startRows() {
   layerOpened.on(every(1000, paintBeat, () => xfOnBeat && settingsOpen() && seen()))
 }
 
-/** The card of the mix button, for the tips. */
-export let mixCard: HoldCard | null = null
-
 function startButton() {
   const button = part('#ppMixNow')
   const pop = part('#plXfPop')
@@ -176,7 +173,6 @@ function startButton() {
     part('#plXfTip').hidden = true
     setStatus(`🔀 过渡：点档位即生效（当前 ${seconds()} · ${XF_STYLES[xfStyle]}）`)
   })
-  mixCard = card
   choices(pop, 'length', (applied) => {
     if (applied) sayLength('过渡长度')
     card.show(false)

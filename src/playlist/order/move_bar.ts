@@ -41,7 +41,7 @@ function movable() {
   return { found: first >= 0, up: first > 0, down: last < _plCurKeys.length - 1 }
 }
 
-export function _plMovePaint() {
+function _plMovePaint() {
   const bar = barEl()
   const can = movable()
   const on = _plSelMode && can.found && _plTab !== 'recent' && !_plQueryRaw

@@ -16,7 +16,7 @@ const MODES = {
 } as const
 
 /** Paints the mode button. */
-export function _plModeUi() {
+function _plModeUi() {
   const button = part('#ppMode')
   const [icon, title] = MODES[playMode()]
   button.innerHTML = icon
@@ -25,7 +25,7 @@ export function _plModeUi() {
 }
 
 /** Paints the heart of the current song. */
-export function _plUpdateHeart() {
+function _plUpdateHeart() {
   const button = part('#ppLike')
   const item = currentItem()
   const liked = !!item && _plIsLiked(item)

@@ -48,7 +48,7 @@ declare global {
 }
 
 /** Held down, the play button plays at double speed. */
-export function _ppHoldSpeedInit(btn: HTMLElement) {
+function _ppHoldSpeedInit(btn: HTMLElement) {
   let timer = 0
   let held = false
   let swallow = false

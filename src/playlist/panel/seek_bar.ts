@@ -42,7 +42,7 @@ function fill() {
   if (slider().ariaValueText !== text) slider().ariaValueText = text
 }
 
-export function _plSeekChange() {
+function _plSeekChange() {
   dragging = false
   const length = songLength()
   if (length) seekTo((Number(slider().value) / STEPS) * length)

@@ -35,7 +35,7 @@ function _plRecentClearAsk() {
   )
 }
 
-export function _plRecentClearNow() {
+function _plRecentClearNow() {
   setRecent([])
   clearPlayCounts()
   setStatus('● 播放记录已清空（歌单、收藏未动）')

@@ -27,7 +27,7 @@ const rowEl = (key: string) =>
 const place = (el: Element) => _rotRect(el.getBoundingClientRect())
 
 /** Selects a row; it stays under the finger although the bar above takes some of the list's room. */
-export function selectFrom(key: string) {
+function selectFrom(key: string) {
   const before = rowEl(key)
   const top = before && place(before).top
   _plEnterSelMode(key)

@@ -39,7 +39,7 @@ function hasCopy(keys: string[]) {
   return keys.some((key) => copies.has(key))
 }
 
-export function _plSyncDel() {
+function _plSyncDel() {
   part('#plActions').hidden = !_plSelMode
   if (!_plSelMode) return
   const keys = [..._plSelected]

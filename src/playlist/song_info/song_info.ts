@@ -26,7 +26,7 @@ interface Length {
   est: boolean
 }
 
-export async function _zvDurProbe(item: PlaylistItem): Promise<Length> {
+async function _zvDurProbe(item: PlaylistItem): Promise<Length> {
   // Of a song that is here in part the header tells the length, and its whole size.
   const d = await new Promise<number>((resolve) => __zvDur.probe(item, resolve))
   if (d > 0) return { d, est: !!item.partial }
@@ -40,7 +40,7 @@ export async function _zvDurProbe(item: PlaylistItem): Promise<Length> {
 /** Its name in the file system. Entries have lost the ending. */
 const fileName = ({ file, name, ext }: PlaylistItem) => file?.name ?? (ext && name ? `${name}.${ext}` : name)
 
-export function titleAndArtist(item: PlaylistItem) {
+function titleAndArtist(item: PlaylistItem) {
   const base = (item.file?.name ?? item.name).replace(AUDIO_EXT, '')
   const title = _zvTag(item)?.t || item.title
   const artist = _zvArtist(item)

@@ -56,7 +56,7 @@ const layer = () => document.getElementById('specFx') as HTMLCanvasElement | nul
 /** A spectrum mod may have stored the choice as text. */
 export const _specGpuOn = () => String(_specCfg.gpu) !== 'false'
 /** The layer can draw the shape that is chosen. */
-export const _fxUsable = () =>
+const _fxUsable = () =>
   !dead && !_LITE_GFX && _specGpuOn() && _specCfg.shape === 'mirror' && !!foreground && !hooks.liveCapture?.()
 /** The layer takes the next frame: no 2D glow is needed. */
 export const _fxWillDraw = () => _spectrumOn && _fxUsable() && !draggingLyrics()
@@ -132,7 +132,7 @@ function drawUnseen(to: Gpu) {
 }
 
 /** The graphics processor, made ready once; null where there is none. */
-export function _fxInit() {
+function _fxInit() {
   const canvas = layer()
   if (gpu || dead || !canvas) return gpu
   try {

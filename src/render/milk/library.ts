@@ -157,7 +157,7 @@ function storedName(wish: unknown, given: Set<string>) {
   }
 }
 
-export interface Installed {
+interface Installed {
   /** The first preset's stored name, and all of them. */
   name: string
   names: string[]

@@ -145,11 +145,11 @@ export function applyPreset(name: string, blend = 0) {
 }
 
 /** One of them, for the random button too. */
-export function applyOneOf(names: readonly string[], blend = 0) {
+function applyOneOf(names: readonly string[], blend = 0) {
   const name = names[Math.floor(Math.random() * names.length)]
   return name !== undefined && applyPreset(name, blend)
 }
-export const loadRandomPreset = (blend = 0) => applyOneOf(milkPool(), blend)
+const loadRandomPreset = (blend = 0) => applyOneOf(milkPool(), blend)
 export const nextAtRandom = () => loadRandomPreset(DRIFT_BLEND)
 export const nextOf = (names: readonly string[]) => applyOneOf(names, DRIFT_BLEND)
 
@@ -180,7 +180,7 @@ export function rotateSeconds() {
   return bpm >= 60 ? clamp(Math.round((BEATS * 60) / bpm), 20, 90) : 45
 }
 
-export function scheduleRotate() {
+function scheduleRotate() {
   clearTimeout(rotation)
   if (!milkOn) return
   rotation = window.setTimeout(() => {

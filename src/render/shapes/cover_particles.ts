@@ -21,7 +21,7 @@ let points: Point[] | null = null
 let wanted = ''
 let loading = ''
 /** Asks for the points of the playing song's cover. Those of the one before stay until they are there. */
-export function _cpEnsure() {
+function _cpEnsure() {
   const src = coverData()
   const name = src && `${src.length}:${src.slice(-48)}`
   if (name === wanted) return
@@ -45,7 +45,7 @@ async function load(src: string, name: string) {
 const even = (channel: number) => Math.round(channel / 15) * 15
 
 /** A point for each pixel of the shrunken picture that is neither clear nor black; null if it may not be read. */
-export function _cpSampleImage(image: CanvasImageSource, n: number) {
+function _cpSampleImage(image: CanvasImageSource, n: number) {
   const canvas = document.createElement('canvas')
   canvas.width = canvas.height = n
   const small = canvas.getContext('2d', { willReadFrequently: true })

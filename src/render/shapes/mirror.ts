@@ -8,7 +8,7 @@ import { _shapeScale, lowCut, type Wave } from './wave'
 // Three waves, for the low, middle and high bands, each mirrored at the centre line. The WebGL layer draws the same
 // picture from the same bands; this is what stands in for it.
 
-export interface Band {
+interface Band {
   /** Its part of the spectrum: the first index, and the one after the last. */
   from: number
   to: number

@@ -90,7 +90,7 @@ function toggleDebug() {
 
 /** The address that opens the player for someone else; '' when there is none. An installation whose owner has set no
  *  public one is reached at its own, except by the name that means this machine. */
-export function _shareUrl() {
+function _shareUrl() {
   const { hostname, origin, protocol } = location
   if (hostname === SITE_HOST || hostname.endsWith(`.${SITE_HOST}`)) return `${origin}/`
   if (!new URL(PUBLIC_ENTRY).hostname.endsWith('.example')) return PUBLIC_ENTRY

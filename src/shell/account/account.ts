@@ -35,7 +35,7 @@ export function _openAccountPanel(message = '', toSongs = false) {
   }, FOCUS_MS)
 }
 
-export const _accFloatClose = () => popUp?.close()
+const _accFloatClose = () => popUp?.close()
 
 function paint() {
   const known = _accLoggedIn()

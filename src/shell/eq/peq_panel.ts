@@ -62,7 +62,7 @@ function paintRow(row: Element, band: PeqBand) {
 }
 
 /** Shows on its button whether the bands act. */
-export function _peqPaintChip() {
+function _peqPaintChip() {
   const chip = part('#eqPeqBtn')
   chip.classList.toggle('on', _peqActive())
   chip.title = _peqActive() ? '参数均衡：已启用（有非零增益）' : '参数均衡：全平（透明）'

@@ -44,14 +44,14 @@ function askDelMine(name: string) {
   _zvDialog('删除 EQ 预设', `确定删除「${name}」？\n删掉后曲线不可恢复。`, ['删除', '取消'], [remove])
 }
 
-export function openNameRow() {
+function openNameRow() {
   if (nameRow().hidden) field().value = `我的预设 ${_eqMineNames().length + 1}`
   nameRow().hidden = false
   field().focus()
   field().select()
 }
 
-export function closeNameRow() {
+function closeNameRow() {
   const back = nameRow().contains(document.activeElement)
   nameRow().hidden = true
   if (back) part('#eqMineSave').focus({ preventScroll: true })

@@ -62,7 +62,7 @@ function makeBlock(seg: LockSegment): Block {
 }
 
 /** Draws the lines anew. */
-export function lvFillLines(block: Block) {
+function lvFillLines(block: Block) {
   const { seg, el } = block
   const editable = seg === view.sel
   el.classList.toggle('sel', editable)
@@ -139,7 +139,7 @@ export function lvSetSel(seg: LockSegment | null) {
 const isOnScreen = (seg: LockSegment) =>
   _plManual ? _plManual.kind === 'lock' && _plManual.seg === seg : _plLockActive === seg
 
-export function lvPersist({ seg, key }: Block) {
+function lvPersist({ seg, key }: Block) {
   clearTimeout(saveTimer)
   const { key: other = key } = unsaved ?? {}
   unsaved = null

@@ -28,7 +28,7 @@ const _shareIsMobile = () => !inDesktopShell && (_isIOS || _isAndroid)
 /** Chat apps take text files, not JSON. */
 const asText = (fname: string) => fname.replace(/\.json\s*$/i, '.txt')
 
-export function _dlJson(doc: object, fname: string, clip: string) {
+function _dlJson(doc: object, fname: string, clip: string) {
   try {
     const json = JSON.stringify(doc, null, 2)
     if (_shareIsMobile())
@@ -89,7 +89,7 @@ export async function _shareDocToApp(fname: string, file: File, clip: string) {
   if (!(await share('text', { text: clip }, '✅ 已唤起分享'))) toCard('text rejected')
 }
 
-export function _mkShareCard(fname: string, clip: string) {
+function _mkShareCard(fname: string, clip: string) {
   const card = copyOf('shareCardMarkup')
   const save = part('#skShareDl', card)
   save.onclick = () => download(fname, clip)

@@ -59,7 +59,7 @@ function gotoIdx(i: number) {
   markAz(i)
 }
 
-export function syncAzByScroll() {
+function syncAzByScroll() {
   if (azLast !== null || !azGroups.length) return
   const top = list().scrollTop + 4
   markAz(Math.max(0, azGroups.filter((group) => group.offsetTop <= top).length - 1))

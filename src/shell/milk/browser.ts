@@ -100,7 +100,7 @@ function sorted(names: string[]) {
 const shown = (q: string) =>
   sorted(milkPool().filter((name) => milkHit(name, q) && (!favOnly || favs.has(name))))
 
-export function renderList() {
+function renderList() {
   const q = query()
   part('#mpSearchClear').classList.toggle('on', q !== '')
   const names = shown(q)

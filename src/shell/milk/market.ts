@@ -25,7 +25,7 @@ const list = () => part('#mmList')
 const search = () => part<HTMLInputElement>('#mmSearch')
 const say = (text: string) => list().replaceChildren(text)
 
-export function openMilkMkt() {
+function openMilkMkt() {
   if (layerOpen('milkMktBox')) return
   part('#milkPanel').classList.add('covered')
   showPanel(box(), box()) // also puts the search's keyboard away

@@ -53,7 +53,7 @@ export function startLyricRows() {
 const field = () => part<HTMLInputElement>('#subsSearch')
 
 /** What an empty search looks for. */
-export function _setSearchHint(title = '') {
+function _setSearchHint(title = '') {
   field().placeholder = title || '搜歌名/歌词'
 }
 

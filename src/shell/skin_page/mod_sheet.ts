@@ -18,7 +18,7 @@ import { _mkGuide } from '../market/hand_over'
 let drawer: Drawer | undefined
 
 /** Opens or closes the sheet with the mods of the wave, over the skin page. */
-export function _scModSet(open: boolean, fromX?: number) {
+function _scModSet(open: boolean, fromX?: number) {
   _setSetStrip(open || layerOpen('skinPanel'), true)
   document.body.classList.toggle('mod-open', open)
   if (!open) return drawer?.close(fromX)

@@ -46,13 +46,13 @@ export function _specModFile(): ModDocument {
 }
 
 /** The first control of that key. */
-export function _findInMeta(meta: readonly { c?: unknown }[], key: string): Control | null {
+function _findInMeta(meta: readonly { c?: unknown }[], key: string): Control | null {
   for (const { c } of meta)
     for (const control of Array.isArray(c) ? c : [])
       if (Array.isArray(control) && control[0] === key) return control
   return null
 }
-export const _specMetaFind = (key: string) => _findInMeta(_SPEC_META, key)
+const _specMetaFind = (key: string) => _findInMeta(_SPEC_META, key)
 
 const NUMBERS = [
   'centerY',

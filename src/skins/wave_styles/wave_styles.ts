@@ -77,7 +77,7 @@ declare global {
 }
 
 /** Shows the style in force and whether the wave is on. */
-export function _renderWaveStyleGrid() {
+function _renderWaveStyleGrid() {
   const form = _specModCurrentForm()
   const on = part('#waveOnBtn')
   paintSwitch(on, _spectrumOn)

@@ -180,7 +180,7 @@ export function rotateSeconds() {
   return bpm >= 60 ? clamp(Math.round((BEATS * 60) / bpm), 20, 90) : 45
 }
 
-function scheduleRotate() {
+export function scheduleRotate() {
   clearTimeout(rotation)
   if (!milkOn) return
   rotation = window.setTimeout(() => {

@@ -57,10 +57,10 @@ export function lvOpen(back: 'settings' | 'picture') {
   if (!segments().length) setStatus('⚠ 暂无歌词，请先识别或搜索')
 
   _setLvStrip(true)
+  setSettings(false)
   // After a tap or a gesture nobody needs to see where the keyboard is.
   const focusVisible = !!document.activeElement?.matches(':focus-visible')
   showPanel(pageEl(), part('#lvDone'), { modal: true, focusVisible })
-  setSettings(false)
   firstSpan(_plLockActive ?? segments()[0])
   setFollow(true)
   const draw = () => {

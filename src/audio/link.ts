@@ -10,7 +10,7 @@ import {
   newAnalyser,
   wakeAudioCtx,
 } from './context'
-import { _plRebuildAudioEl, dropSpare, elementTookOver, layReady, playerAudio } from './element'
+import { _plRebuildAudioEl, dropOthers, elementTookOver, layReady, playerAudio } from './element'
 import { _eqChain } from './eq'
 import { _applyVolume, _ensureMainGain, _rtTail, _zvFadeArmIn } from './output'
 
@@ -111,10 +111,10 @@ function mayWait(el: HTMLAudioElement) {
   return true
 }
 
-/** One for each element, for life. */
+/** One for each element, for life, and so for one context: with that the elements are given up. */
 const sources = new WeakMap<HTMLAudioElement, MediaElementAudioSourceNode>()
 
-function sourceNode(ctx: AudioContext, el: HTMLAudioElement) {
+export function sourceNode(ctx: AudioContext, el: HTMLAudioElement) {
   let src = sources.get(el)
   if (!src) {
     src = ctx.createMediaElementSource(el)
@@ -181,7 +181,7 @@ export function _plRebuildAnalyser(size: number, smooth: number) {
 /** The song plays natively from here on: nothing of the chain stays, nor of one that was to come. */
 export function dropChain() {
   stopWaiting()
-  dropSpare()
+  dropOthers()
   _rt?.src.disconnect()
   _rt?.an.disconnect()
   setChain(null)

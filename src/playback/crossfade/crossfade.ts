@@ -1,6 +1,7 @@
 import { _rt, chainChanged } from '../../audio/chain'
-import { hasSource, onPlayer, playerAudio, playsStored } from '../../audio/element'
+import { hasSource, mixElement, onPlayer, playerAudio, playsStored } from '../../audio/element'
 import { features } from '../../audio/features'
+import { sourceNode } from '../../audio/link'
 import { gainFollows } from '../../audio/loudness'
 import { every, sounds } from '../../core/every'
 import { hooks } from '../../core/hooks'
@@ -102,7 +103,7 @@ export function startMix(): boolean {
   last.drift = null
   if (!canStart() || !_rt) return false
   const el = playerAudio
-  const ghost = new Audio()
+  const ghost = mixElement()
   try {
     const next = _plFindItemByKey(_plNextPeekKey())
     const mix: Running = {
@@ -118,7 +119,7 @@ export function startMix(): boolean {
       ghost,
       player: el,
       ctx: _rt.ctx,
-      nodes: wire(_rt.ctx, ghost, _rt.an),
+      nodes: wire(_rt.ctx, sourceNode(_rt.ctx, ghost), _rt.an),
       tap: null,
       since: 0,
       arrived: false,
@@ -127,8 +128,6 @@ export function startMix(): boolean {
     setRunning(mix)
     // Sound of another origin that was not asked for in this mode is silence to the graph.
     ghost.crossOrigin = el.crossOrigin
-    ghost.preload = 'auto'
-    ghost.hidden = true
     ghost.preservesPitch = el.preservesPitch
     ghost.defaultPlaybackRate = el.playbackRate || 1
     ghost.onerror = () => running === mix && endMix()
@@ -137,7 +136,6 @@ export function startMix(): boolean {
     }
     ghost.src = el.src
     ghost.playbackRate = el.playbackRate || 1
-    document.body.append(ghost) // some browsers keep others silent
     later(mix, LOAD_MS, () => ghost.readyState < ghost.HAVE_METADATA && endMix())
   } catch (error) {
     console.error('[xfade]', error)

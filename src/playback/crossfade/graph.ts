@@ -16,8 +16,7 @@ export interface OldWay {
   filter: BiquadFilterNode | null
 }
 
-export function wire(ctx: AudioContext, ghost: HTMLAudioElement, an: AnalyserNode): OldWay {
-  const src = ctx.createMediaElementSource(ghost)
+export function wire(ctx: BaseAudioContext, src: AudioNode, an: AnalyserNode): OldWay {
   const gain = new GainNode(ctx, { gain: QUIET })
   const level = new GainNode(ctx)
   const low = new BiquadFilterNode(ctx, { type: 'lowshelf', frequency: 180 })

@@ -1,5 +1,5 @@
 import { _rt } from '../../audio/chain'
-import { playerAudio } from '../../audio/element'
+import { playerAudio, release } from '../../audio/element'
 import { event } from '../../core/events'
 import { _plKey } from '../../songs/key'
 import { currentKey, type PlaylistItem } from '../../songs/list'
@@ -71,13 +71,13 @@ export function endMix() {
   ramp(nodes.gain.gain, ctx, 0, END_S)
   setTimeout(
     () => {
-      ghost.onerror = ghost.onloadedmetadata = null
-      ghost.pause()
-      ghost.removeAttribute('src')
-      ghost.load()
-      ghost.remove()
-      for (const node of Object.values(nodes)) node?.disconnect()
+      const { src, ...own } = nodes
+      src.disconnect(own.gain)
+      for (const node of Object.values(own)) node?.disconnect()
       letGo(mix.key)
+      if (running) return // the next mix has the ghost already
+      ghost.onerror = ghost.onloadedmetadata = null
+      release(ghost)
     },
     END_S * 1000 + 40,
   )

@@ -71,6 +71,9 @@ export function _rtTail(ctx: BaseAudioContext, an: AnalyserNode) {
 /** The volume gain while the chain sounds through it; none while the element plays natively. */
 export const chainVolume = () => (_rt && _volGain?.context === _rt.ctx ? _volGain : null)
 
+/** Pages on iPhones cannot change an element's volume, only silence it. */
+export const volumeWorks = () => !_isIOS || !!chainVolume()
+
 export const glide = ({ gain, context }: GainNode, to: number, seconds: number, delay?: number) =>
   glideTo(gain, context, to, seconds, delay)
 
@@ -115,6 +118,7 @@ export function _applyVolume() {
     setOutput(playerAudio.volume)
     playerAudio.volume = 1
   }
+  playerAudio.muted = !volumeWorks() && isMuted()
   if (gain || !playerAudio.paused) fadeOutput(to, QUICK, takesOver ? SOON : 0)
   else setOutput(to)
   volumeChanged()
@@ -137,8 +141,7 @@ export const toggleMute = () => _setVolume(isMuted() ? audible : 0, true)
 /** Fades the song out that another one is to replace. True when it does: then switch 185 ms later. */
 export function _zvFadeOutNow(): boolean {
   const el = playerAudio
-  // Pages on iPhones cannot change an element's volume.
-  if (el.paused || el.ended || !el.played.length || (_isIOS && !chainVolume())) return false
+  if (el.paused || el.ended || !el.played.length || !volumeWorks()) return false
   fadeOutput(0, QUICK)
   // When the next song never starts, whatever plays later must be heard.
   clearTimeout(safetyTimer)

@@ -1,4 +1,4 @@
-import { _setVolume, _zvVolume, isMuted, toggleMute, volumeChanged } from '../../audio/output'
+import { _setVolume, _zvVolume, isMuted, toggleMute, volumeChanged, volumeWorks } from '../../audio/output'
 import { setText } from '../../core/controls'
 
 /** The volume row of the player's panel: the slider `ppVol`, its value `ppVolVal`, the mute button `ppVolIcon`. */
@@ -8,6 +8,8 @@ export function startVolumeBar() {
   const value = document.getElementById('ppVolVal')
   const mute = document.getElementById('ppVolIcon')
   const paint = () => {
+    slider.hidden = !volumeWorks()
+    if (value) value.hidden = slider.hidden
     const percent = Math.round(_zvVolume * 100)
     if (Math.round(slider.valueAsNumber) !== percent) slider.value = String(percent)
     slider.style.setProperty('--p', String(percent))

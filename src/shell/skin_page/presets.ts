@@ -1,6 +1,7 @@
 import { _tnSet, setText } from '../../core/controls'
 import { _imeBusyNow } from '../../core/ime'
 import { copyOf, part } from '../../core/markup'
+import { onSecondTap } from '../../core/second_tap'
 import { setStatus } from '../../core/status/status'
 import { _skinCurrentPack } from '../../skins/packs'
 import {
@@ -14,7 +15,6 @@ import {
 } from '../../skins/presets'
 
 const OFFICIAL = '官方：DJ / 标准 / 轻音乐'
-const ARMED_MS = 3000
 
 /** The preset chosen or saved last. */
 let _skPreCur = ''
@@ -76,29 +76,10 @@ function _skPreSave() {
   )
 }
 
-/** Deleting takes a second tap within three seconds. */
-let _skPreArmT = 0
-function _skPreDisarm() {
-  clearTimeout(_skPreArmT)
-  _skPreArmT = 0
-  const button = part('#skPreDel')
-  button.classList.remove('danger')
-  setText(button, '删除')
-}
 function _skPreDelete() {
-  if (_skIsOfficial(_skPreCur)) return setStatus('🔒 官方模式预设不可删除')
-  if (!_skPreCur) return setStatus('⚠ 先在「预设」下拉里选一个要删除的预设')
-  const button = part('#skPreDel')
-  if (!_skPreArmT) {
-    setText(button, '确认删除？')
-    button.classList.add('danger')
-    _skPreArmT = window.setTimeout(_skPreDisarm, ARMED_MS)
-    return
-  }
   const name = _skPreCur
   deletePreset(name)
   _skPreCur = ''
-  _skPreDisarm()
   _skPreRefresh()
   setStatus(`🗑 预设「${name}」已删除`)
 }
@@ -107,11 +88,8 @@ export function startPresetBranch() {
   const field = part<HTMLInputElement>('#skPreName')
   part('#skPreSel').onclick = _skPrePickerOpen
   part('#skPreSave').onclick = _skPreSave
-  part('#skPreDel').onclick = _skPreDelete
+  onSecondTap(part('#skPreDel'), _skPreDelete)
   field.onkeydown = (e) => {
     if (e.key === 'Enter' && !_imeBusyNow(field, e)) _skPreSave()
   }
-  document.addEventListener('click', (e) => {
-    if (_skPreArmT && e.target !== part('#skPreDel')) _skPreDisarm()
-  })
 }

@@ -1,0 +1,32 @@
+import { setText } from './controls'
+
+const ARMED_MS = 3000
+const ASKS = '确认删除？'
+
+/** What is deleted for good takes a second tap within three seconds, with nothing between them. */
+export function onSecondTap(button: HTMLElement, remove: () => void) {
+  let disarm: (() => void) | null = null
+  button.onclick = () => {
+    if (disarm) {
+      disarm()
+      return remove()
+    }
+    const { textContent, ariaLabel } = button
+    const look = (text: string, label: string | null, on: boolean) => {
+      setText(button, text)
+      button.ariaLabel = label
+      button.classList.toggle('danger', on)
+    }
+    const end = new AbortController()
+    const timer = setTimeout(() => disarm?.(), ARMED_MS)
+    disarm = () => {
+      disarm = null
+      clearTimeout(timer)
+      end.abort()
+      look(textContent ?? '', ariaLabel, false)
+    }
+    look(ASKS, ariaLabel && ASKS, true)
+    const onClick = ({ target }: MouseEvent) => target === button || disarm?.()
+    document.addEventListener('click', onClick, { signal: end.signal })
+  }
+}

@@ -1,4 +1,5 @@
 import { part } from '../../core/markup'
+import { _TOUCH_DEV } from '../../core/platform/platform'
 import { store, stored } from '../../core/store'
 import { clamp } from '../../core/text'
 import { songSec } from '../../lyrics/clock'
@@ -7,6 +8,10 @@ import { songLength } from '../../playback/position'
 import { currentItem } from '../../songs/list'
 
 // The editor's time axis runs from top to bottom: which stretch of the song its track shows.
+
+/** What a finger needs, or a mouse, in pixels: so large is each thing that can be taken or tapped, and none lies on
+ *  another. */
+export const HAND = _TOUCH_DEV ? 44 : 32
 
 const SPAN = 'lv_span'
 const SHORTEST = 10
@@ -22,6 +27,7 @@ export const view = {
 }
 
 export const trackHeight = () => part('#lvTrack').clientHeight || 1
+export const secondsOf = (px: number) => (px / trackHeight()) * view.span
 export const playhead = () => (currentItem() ? songSec() : 0)
 /** The song's length; while nobody knows it, some minutes more than has played. */
 export const length = () => songLength() || Math.max(playhead() + 300, 600)
@@ -45,16 +51,15 @@ export const _lvUToSpan = (u: number, { lo, hi }: Bounds) => lo * Math.max(1.000
 export const _lvSpanToU = (span: number, { lo, hi }: Bounds) =>
   clamp(Math.log(span / lo) / Math.log(Math.max(1.0001, hi / lo)), 0, 1)
 
-/** What stays at its place while the user zooms. */
 function lvFocusSec() {
   if (view.follow) return playhead()
   return view.sel?.start ?? view.win + view.span / 2
 }
 
-export function lvSetSpan(wanted: number) {
+/** `focus`: the second that stays at its place. */
+export function lvSetSpan(wanted: number, focus = lvFocusSec()) {
   const { lo, hi } = _lvSpanBounds(length())
   const span = clamp(wanted, lo, hi)
-  const focus = lvFocusSec()
   const share = clamp((focus - view.win) / view.span, 0, 1)
   view.span = span
   scrollTo(focus - share * span)

@@ -1,21 +1,24 @@
 import { setText } from '../../core/controls'
 import { _imeBind, _imeBusyNow } from '../../core/ime'
 import { copyOf, part } from '../../core/markup'
+import { _TOUCH_DEV } from '../../core/platform/platform'
+import { onSecondTap } from '../../core/second_tap'
 import { clamp, leFmt } from '../../core/text'
 import { _plLockActive, _plManual, setLockActive } from '../../lyrics/clock'
 import { _plEndManual, _plSuppressSync } from '../../lyrics/lock_monitor'
 import { _plLocks, _plLocksSave } from '../../lyrics/locks'
 import { type LockSegment, type LyricLine, setLyrics } from '../../lyrics/lyric_state'
+import { songLength } from '../../playback/position'
 import { currentKey } from '../../songs/list'
-import { lvSetSpan, playhead, scrollTo, setFollow, trackHeight, view } from './axis'
+import { HAND, lvSetSpan, playhead, setFollow, trackHeight, view } from './axis'
 
 // One block for each locked lyric, from its first to its last second. Those of the selected one can be written in.
 
-interface Row {
+export interface Row {
   line: LyricLine
   el: HTMLElement
-  /** Lines of one time stand below each other: a text and its translation. */
-  nth: number
+  /** Where it was put last. */
+  top: string
 }
 export interface Block {
   seg: LockSegment
@@ -25,7 +28,6 @@ export interface Block {
   rows: Row[]
   /** What its layout was made for. */
   laid: string
-  rowsLaid: string
 }
 const blocks = new Map<LockSegment, Block>()
 
@@ -40,15 +42,22 @@ export const rowOf = (block: Block, el: Element) => block.rows.find((row) => row
 const songTimeOf = ({ start, alignOffsetSec }: LockSegment, time: number) =>
   start + time - (alignOffsetSec || 0)
 
-const ROW_PX = { near: 36, dense: 18 }
+/** The room between the neighbours, in seconds of the song. */
+export function roomOf(seg: LockSegment) {
+  const others = segments().filter((other) => other !== seg)
+  const min = Math.max(0, ...others.filter(({ end }) => end <= seg.start).map(({ end }) => end))
+  const dur = songLength() || Number.POSITIVE_INFINITY
+  const max = Math.min(dur, ...others.filter(({ start }) => start >= seg.end).map(({ start }) => start))
+  return { min, max }
+}
 
 function makeBlock(seg: LockSegment): Block {
   const el = copyOf('lvMarkup', '.lv-seg')
   part('.lv-seg-name', el).textContent = el.ariaLabel = seg.title || '锁定歌词'
   el.tabIndex = 0
   part('#lvSheet').append(el)
-  const block: Block = { seg, key: currentKey(), el, rows: [], laid: '', rowsLaid: '' }
-  part('.lv-del', el).onclick = () => removeSegment(block)
+  const block: Block = { seg, key: currentKey(), el, rows: [], laid: '' }
+  onSecondTap(part('.lv-del', el), () => removeSegment(block))
   el.onkeydown = (e) => {
     if (e.target !== el || (e.key !== 'Enter' && e.key !== ' ')) return
     e.preventDefault()
@@ -69,20 +78,17 @@ function lvFillLines(block: Block) {
   el.querySelector('.lv-lines')?.remove()
   const box = document.createElement('div')
   box.className = 'lv-lines'
-  let [before, nth] = [Number.NaN, 0]
   block.rows = seg.lines
     .filter(({ time }) => Number.isFinite(time))
     .map((line) => {
-      nth = line.time === before ? nth + 1 : 0
-      before = line.time
       const row = copyOf('lvMarkup', editable ? '.lv-line.ed' : '.lv-line:not(.ed)')
       if (editable) bindRow(block, line, row)
       else part('.lv-line-x', row).textContent = line.text || '· · ·'
-      return { line, el: row, nth }
+      return { line, el: row, top: '' }
     })
   box.append(...block.rows.map((row) => row.el))
   el.append(box)
-  block.laid = block.rowsLaid = ''
+  block.laid = ''
 }
 
 function bindRow(block: Block, line: LyricLine, row: HTMLElement) {
@@ -103,7 +109,7 @@ function bindRow(block: Block, line: LyricLine, row: HTMLElement) {
     if (e.key !== 'Enter') return
     e.preventDefault()
     const next = seg.lines.map(({ time }) => time).filter((time) => time > line.time)
-    const time = next.length ? (line.time + Math.min(...next)) / 2 : line.time + 1
+    const time = next.length ? (line.time + Math.min(...next)) / 2 : reach(seg, line.time + 1, line.time)
     const fresh = { time: Number(time.toFixed(2)), text: '' }
     seg.lines.push(fresh)
     linesChanged(block)
@@ -124,7 +130,17 @@ export function linesChanged(block: Block) {
   layBlock(block)
 }
 
-export function lvSetSel(seg: LockSegment | null) {
+/** The last line may go beyond its lyric's end, which goes along as far as there is room. Returns the line's time. */
+export function reach(seg: LockSegment, time: number, least: number, end = seg.end) {
+  const zero = songTimeOf(seg, 0)
+  const most = Math.max(end, roomOf(seg).max) - zero
+  const at = Math.max(least, Math.min(time, most))
+  seg.end = Math.max(end, Number((zero + at).toFixed(2)))
+  return at
+}
+
+/** `at`: the song's second where the user has tapped. */
+export function lvSetSel(seg: LockSegment | null, at?: number) {
   const before = view.sel
   view.sel = seg
   // The lines would run away under the finger.
@@ -132,7 +148,7 @@ export function lvSetSel(seg: LockSegment | null) {
   for (const one of [before, seg]) {
     const block = one && blocks.get(one)
     if (block) lvFillLines(block)
-    if (block && one === seg) zoomToWrite(block)
+    if (block && one === seg) zoomToWrite(block, at)
   }
 }
 
@@ -192,61 +208,80 @@ export function layBlocks() {
   return list.length
 }
 
-/** Pixels that each row has, on the average. */
-function rowRoom({ rows }: Block) {
-  const [first = 0, last = 0] = [rows[0]?.line.time, rows.at(-1)?.line.time]
-  const sec = last > first ? (last - first) / (rows.length - 1) : Number.POSITIVE_INFINITY
-  return (sec * trackHeight()) / view.span
+/** Zooms in until each line that can be written in has a place of its own. */
+function zoomToWrite({ seg, rows }: Block, at = clamp(playhead(), seg.start, seg.end)) {
+  const scale = Math.max(HAND / secondsEach(rows), ((rows.length + 1) * HAND) / (seg.end - seg.start))
+  if (scale > trackHeight() / view.span) lvSetSpan(trackHeight() / scale, at)
 }
 
-/** Lines that are to be written in must not lie upon each other. */
-function zoomToWrite(block: Block) {
-  const room = rowRoom(block)
-  if (room >= 14) return
-  lvSetSpan((view.span * room) / ROW_PX.dense)
-  const now = playhead()
-  if (now >= block.seg.start && now <= block.seg.end) scrollTo(now - view.span / 3)
+/** From one line to the next, on the average. */
+function secondsEach(rows: Row[]) {
+  const sec = (rows.at(-1)?.line.time ?? 0) - (rows[0]?.line.time ?? 0)
+  return sec > 0 ? sec / (rows.length - 1) : Number.POSITIVE_INFINITY
 }
+
+/** The row that is being written in. */
+const writtenIn = ({ seg, rows }: Block) =>
+  seg === view.sel ? rows.find(({ el }) => el.contains(document.activeElement)) : undefined
 
 export function layBlock(block: Block) {
   const { seg, el, rows } = block
   const scale = trackHeight() / view.span
-  const laid = `${seg.start} ${seg.end} ${seg.alignOffsetSec} ${scale}`
+  const written = writtenIn(block)
+  const laid = `${seg.start} ${seg.end} ${seg.alignOffsetSec} ${scale} ${written && rows.indexOf(written)}`
   if (laid === block.laid) return
   block.laid = laid
   const height = Math.max(16, (seg.end - seg.start) * scale)
   el.style.top = `${seg.start * scale}px`
   el.style.height = `${height}px`
   setText(part('.lv-times', el), `${leFmt(seg.start)} → ${leFmt(seg.end)}`)
+  // Its handles and its ✕ would lie on each other.
+  el.classList.toggle('low', height < (_TOUCH_DEV ? 2 * HAND : HAND))
 
+  const shown = rows.filter((row) => {
+    const share = shareOf(seg, row.line.time)
+    row.el.hidden = (share < -2 || share > 102) && row !== written && !row.el.matches('.dragging')
+    return !row.el.hidden
+  })
   // How close the lines come decides how much of them is shown.
-  const gap = rowRoom(block)
-  // A new line must not hide the one that is being written.
-  const least = seg === view.sel ? 9 : 15
-  const look = gap < least ? 'far' : gap < 34 ? 'dense' : 'near'
+  const gap = Math.min(secondsEach(shown) * scale, (height - HAND) / shown.length)
+  const look = gap > HAND - 1 ? 'near' : gap >= DENSE_PX - 3 || written ? 'dense' : 'far'
   for (const name of ['far', 'dense', 'near']) el.classList.toggle(name, name === look)
-  const firstShown = Math.min(
-    ...rows.map(({ line }) => shareOf(seg, line.time)).filter((share) => share >= -2),
-  )
-  el.classList.toggle('tight', look !== 'far' && (firstShown / 100) * height < 44)
-  layRows(block, look)
+  if (look !== 'far') layRows(shown, look === 'near' ? HAND : DENSE_PX, { seg, height, written })
 }
+
+/** Of a line that is too close to its neighbours to be more than its words. */
+const DENSE_PX = 18
 
 /** How far down its block a line stands, in percent. */
 const shareOf = ({ start, end, alignOffsetSec }: LockSegment, time: number) =>
   ((time - (alignOffsetSec || 0)) / Math.max(1, end - start)) * 100
 
-/** The rows go along with their block: another zoom leaves them alone. */
-function layRows(block: Block, look: 'far' | 'dense' | 'near') {
-  const { seg, rows } = block
-  const laid = `${seg.start} ${seg.end} ${seg.alignOffsetSec} ${look}`
-  if (look === 'far' || laid === block.rowsLaid) return
-  block.rowsLaid = laid
-  for (const { line, el: row, nth } of rows) {
-    const share = shareOf(seg, line.time)
-    row.hidden = share < -2 || share > 102
-    if (row.hidden) continue
-    row.style.top = `calc(${clamp(share, 0, 100).toFixed(3)}% + ${nth * ROW_PX[look]}px)`
-    part('.lv-line-t', row).textContent = nth ? '' : leFmt(songTimeOf(seg, line.time))
+/** Each row stands at its time, or as near to it as its neighbours, the lyric's name above and its end below allow: none
+ *  lies on another, nor on those of the next lyric. Rows in their right places go along with another zoom by themselves. */
+function layRows(
+  rows: Row[],
+  size: number,
+  { seg, height, written }: { seg: LockSegment; height: number; written?: Row | undefined },
+) {
+  const others = (height - HAND - (written ? HAND : 0)) / (rows.length - (written ? 1 : 0))
+  const sizes = rows.map((row) => (row === written ? HAND : Math.max(0, Math.min(size, others))))
+  const shares = rows.map(({ line }) => clamp(shareOf(seg, line.time), 0, 100))
+  let free = HAND
+  const places = sizes.map((own, i) => {
+    const middle = Math.max(free + own / 2, ((shares[i] as number) / 100) * height)
+    free = middle + own / 2
+    return middle
+  })
+  free = height
+  for (let i = rows.length - 1; i >= 0; i--) {
+    const [row, own, share] = [rows[i] as Row, sizes[i] as number, shares[i] as number]
+    const middle = Math.min(places[i] as number, free - own / 2)
+    free = middle - own / 2
+    const top = `calc(${share.toFixed(3)}% + ${(middle - (share / 100) * height).toFixed(1)}px)`
+    if (top !== row.top) row.el.style.top = row.top = top
+    const { time } = row.line
+    // A text and its translation have one time.
+    setText(part('.lv-line-t', row.el), rows[i - 1]?.line.time === time ? '' : leFmt(songTimeOf(seg, time)))
   }
 }

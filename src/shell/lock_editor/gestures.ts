@@ -1,12 +1,12 @@
+import { _hapt } from '../../core/haptics'
 import { part } from '../../core/markup'
 import { _rotRect, _rotXY } from '../../core/page'
 import { setStatus } from '../../core/status/status'
-import { clamp, leFmt } from '../../core/text'
+import { clamp } from '../../core/text'
 import { _plLockActive } from '../../lyrics/clock'
 import { _plSuppressSync } from '../../lyrics/lock_monitor'
 import { _plLocksSave } from '../../lyrics/locks'
 import { type LockSegment, shiftLyrics } from '../../lyrics/lyric_state'
-import { songLength } from '../../playback/position'
 import {
   _lvSpanBounds,
   _lvSpanToU,
@@ -14,123 +14,116 @@ import {
   length,
   lvSetSpan,
   scrollTo,
+  secondsOf,
   setFollow,
-  trackHeight,
   view,
 } from './axis'
-import { type Block, blockOf, layBlock, linesChanged, lvSetSel, rowOf, segments } from './blocks'
+import {
+  type Block,
+  blockOf,
+  layBlock,
+  linesChanged,
+  lvSetSel,
+  type Row,
+  reach,
+  roomOf,
+  rowOf,
+} from './blocks'
 
 // What fingers and mice do on the editor's page. Only the way up or down counts.
 
 const SLACK = 6
+/** A finger that stays for so long takes what lies under it. */
+const HOLD_MS = 350
 const SHORTEST = 2
 
-interface Gesture {
-  /** `dy`: the way from where it began, in pixels; `far`: it has once been more than a tap. */
-  move(dy: number, far: boolean): void
-  /** `far`: it was more than a tap. Not called when the system takes the finger away, unless `lost` is missing. */
-  end?(far: boolean): void
-  lost?(): void
+/** What moves under a finger. `dy`: the way from where it was pressed, in pixels. */
+interface Drag {
+  move(dy: number): void
+  /** The finger has left, or the system has taken it away. */
+  end?(): void
+}
+interface Press {
+  tap?(): void
+  drag(): Drag
+  /** Begins when the finger has not moved for a moment. */
+  held?: (() => Drag) | undefined
 }
 
 /** Follows one finger from its press to its end. */
-function follow(e: PointerEvent, el: HTMLElement, { move, end, lost }: Gesture, slack = SLACK) {
+function follow(e: PointerEvent, el: HTMLElement, { tap, drag, held }: Press, slack = SLACK) {
   const from = _rotXY(e).y
   const stop = new AbortController()
-  const { signal } = stop
-  let far = false
+  let now: Drag | undefined
+  const take = () => {
+    _hapt(12)
+    now = held?.()
+  }
+  const timer = held && setTimeout(take, HOLD_MS)
   try {
     el.setPointerCapture(e.pointerId)
   } catch {}
-  const mine = (other: PointerEvent) => other.pointerId === e.pointerId
-  el.addEventListener(
-    'pointermove',
-    (now) => {
-      if (!mine(now)) return
-      const dy = _rotXY(now).y - from
-      far ||= Math.abs(dy) >= slack
-      move(dy, far)
-    },
-    { signal },
-  )
-  el.addEventListener(
-    'pointerup',
-    (now) => {
-      if (!mine(now)) return
-      stop.abort()
-      end?.(far)
-    },
-    { signal },
-  )
-  el.addEventListener(
-    'pointercancel',
-    (now) => {
-      if (!mine(now)) return
-      stop.abort()
-      if (lost) lost()
-      else end?.(far)
-    },
-    { signal },
-  )
+  const on = (type: 'pointermove' | 'pointerup' | 'pointercancel', run: (e: PointerEvent) => void) =>
+    el.addEventListener(type, (e2) => e2.pointerId === e.pointerId && run(e2), { signal: stop.signal })
+  on('pointermove', (at) => {
+    const dy = _rotXY(at).y - from
+    if (!now && Math.abs(dy) < slack) return
+    clearTimeout(timer)
+    now ??= drag()
+    now.move(dy)
+  })
+  const end = () => {
+    stop.abort()
+    clearTimeout(timer)
+    now?.end?.()
+  }
+  on('pointercancel', end)
+  on('pointerup', () => {
+    end()
+    if (!now) tap?.()
+  })
 }
-
-const secondsOf = (px: number) => (px / trackHeight()) * view.span
 
 /** Moves the axis under the finger. */
-function pan(): Gesture['move'] {
+function pan(): Drag {
   const from = view.win
-  return (dy) => scrollTo(from - secondsOf(dy))
+  setFollow(false)
+  return { move: (dy) => scrollTo(from - secondsOf(dy)) }
 }
 
-/** The rows of the selected lyric get another time; a tap writes in them. */
-function dragLine(e: PointerEvent, block: Block, row: NonNullable<ReturnType<typeof rowOf>>) {
+/** Gives a line of the selected lyric another time. */
+function dragLine(block: Block, { line, el }: Row): Drag {
   const { seg } = block
-  const { line } = row
-  const input = part<HTMLInputElement>('input', row.el)
+  const { end, alignOffsetSec = 0 } = seg
   const from = line.time
   // A text and its translation stay together.
   const together = block.rows.filter((other) => other.line.time === from)
   const times = seg.lines.map(({ time }) => time)
-  const before = Math.max(0, ...times.filter((time) => time < from))
-  const after = Math.min(Number.POSITIVE_INFINITY, ...times.filter((time) => time > from))
-  const box = part('.lv-lines', block.el)
+  const before = Math.max(0, ...times.filter((time) => time < from)) + 0.05
+  const after = Math.min(...times.filter((time) => time > from)) - 0.05
+  // Nor does it leave its lyric at the top, where it would be cut off.
+  const least = Math.max(before, Math.min(from, alignOffsetSec))
   const look = (on: boolean) => {
-    box.classList.toggle('ovf', on)
-    for (const { el } of together) el.classList.toggle('dragging', on)
+    for (const row of together) row.el.classList.toggle('dragging', on)
   }
-  follow(e, part('#lvTrack'), {
-    move(dy, far) {
-      if (!far) return
-      if (!row.el.matches('.dragging')) {
-        input.blur()
-        look(true)
-      }
-      const time = Math.max(before + 0.05, Math.min(after - 0.05, from + secondsOf(dy)))
-      for (const other of together) {
-        other.line.time = Math.max(0, Number(time.toFixed(2)))
-        other.el.style.translate = `0 ${dy}px`
-      }
-      part('.lv-line-t', (together[0] ?? row).el).textContent = leFmt(
-        seg.start + line.time - (seg.alignOffsetSec || 0),
-      )
+  part('input', el).blur()
+  look(true)
+  return {
+    move(dy) {
+      const wanted = from + secondsOf(dy)
+      const time =
+        after < Number.POSITIVE_INFINITY
+          ? Math.max(least, Math.min(after, wanted))
+          : reach(seg, wanted, least, end)
+      for (const row of together) row.line.time = Number(time.toFixed(2))
+      block.laid = ''
+      layBlock(block)
     },
-    end(far) {
+    end() {
       look(false)
-      if (far) return linesChanged(block)
-      input.focus({ preventScroll: true })
-      input.setSelectionRange(input.value.length, input.value.length)
+      if (line.time !== from) linesChanged(block)
     },
-    lost: () => linesChanged(block),
-  })
-}
-
-/** The room between the neighbours, as it is when a drag begins. */
-function roomOf(seg: LockSegment) {
-  const others = segments().filter((other) => other !== seg)
-  const min = Math.max(0, ...others.filter(({ end }) => end <= seg.start).map(({ end }) => end))
-  const dur = songLength() || Number.POSITIVE_INFINITY
-  const max = Math.min(dur, ...others.filter(({ start }) => start >= seg.end).map(({ start }) => start))
-  return { min, max }
+  }
 }
 
 /** The lyric on screen moves with the edit. */
@@ -150,11 +143,19 @@ function settle(block: Block) {
   _plSuppressSync(true)
 }
 
-function dragEdge(e: PointerEvent, block: Block, isTop: boolean) {
-  const { seg } = block
+const CUT = {
+  top: '✂️ 顶部歌词已截断，往回拖可恢复',
+  bottom: '✂️ 底部歌词已截断，往回拖可恢复',
+}
+
+function dragEdge(block: Block, isTop: boolean): Drag {
+  const { seg, rows } = block
   const { start, end, alignOffsetSec = 0 } = seg
   const { min, max } = roomOf(seg)
-  follow(e, part('#lvTrack'), {
+  const inSight = () => rows.filter(({ el }) => !el.hidden).length
+  const before = inSight()
+  let told = false
+  return {
     move(dy) {
       const sec = secondsOf(dy)
       if (isTop) {
@@ -163,92 +164,95 @@ function dragEdge(e: PointerEvent, block: Block, isTop: boolean) {
         seg.alignOffsetSec = alignOffsetSec + seg.start - start
       } else seg.end = Math.min(max, Math.max(end + sec, seg.start + SHORTEST))
       changed(block)
+      const cuts = inSight() < before
+      if (cuts && !told) setStatus(CUT[isTop ? 'top' : 'bottom'])
+      told = cuts
     },
     end: () => settle(block),
-  })
+  }
 }
 
-/** Where a lyric lies that is moved by so many seconds. Against a neighbour its block stops, and the lines run on: what
- *  leaves the block is cut off, until it is pulled back. */
+/** Where a lyric lies that is moved by so many seconds. Its lines always go all the way. Against a neighbour its block
+ *  stops, and what leaves it is cut off; on the way back that comes out first, and then the block leaves its neighbour. */
 export function movedBy(
-  { start, end, alignOffsetSec: off = 0 }: Pick<LockSegment, 'start' | 'end' | 'alignOffsetSec'>,
+  {
+    start,
+    end,
+    alignOffsetSec: off = 0,
+    lines,
+  }: Pick<LockSegment, 'start' | 'end' | 'alignOffsetSec' | 'lines'>,
   sec: number,
   { min, max }: { min: number; max: number },
 ) {
   const size = end - start
-  const raw = start + sec
   const hi = Math.max(max - size, min)
-  const at = (from: number, offset: number, cut: '' | 'top' | 'bottom' = '') => ({
-    start: from,
-    end: from + size,
-    alignOffsetSec: offset,
-    cut,
-  })
-  if (raw < min - 0.001) return at(min, off + min - raw, 'top')
-  if (raw > hi + 0.001) return at(hi, off - (raw - hi), 'bottom')
-  if (start <= min + 0.01 && off > 0) return at(raw, Math.max(0, off + start - raw))
-  if (start >= hi - 0.01 && off < 0) return at(raw, Math.min(0, off + start - raw))
-  return at(clamp(raw, min, hi), off)
+  // What comes out at the top must not push out as much at the other end.
+  const free = size + off - (lines.at(-1)?.time ?? 0)
+  const cutTop = start <= min + 0.01 ? Math.max(0, Math.min(off, free)) : 0
+  const cutBottom = start >= hi - 0.01 ? Math.max(0, -off) : 0
+  const back = clamp(sec, -cutBottom, cutTop)
+  const raw = start + sec - back
+  const from = clamp(raw, min, hi)
+  const cut = raw < min - 0.001 ? 'top' : raw > hi + 0.001 ? 'bottom' : ''
+  return { start: from, end: from + size, alignOffsetSec: off - back + from - raw, cut } as const
 }
 
-const CUT = {
-  top: '✂️ 顶部歌词已截断，往回拖可恢复',
-  bottom: '✂️ 底部歌词已截断，往回拖可恢复',
-}
-
-function dragBlock(e: PointerEvent, block: Block) {
+function dragBlock(block: Block): Drag {
   const { seg, el } = block
   const before = { ...seg }
   const room = roomOf(seg)
   let told = ''
   el.classList.add('grabbing')
-  follow(
-    e,
-    part('#lvTrack'),
-    {
-      move(dy, far) {
-        if (!far) return
-        const { cut, ...place } = movedBy(before, secondsOf(dy), room)
-        Object.assign(seg, place)
-        if (cut && !told.includes(cut)) setStatus(CUT[cut])
-        told = cut && told + cut
-        changed(block)
-      },
-      end(far) {
-        el.classList.remove('grabbing')
-        if (far) settle(block)
-        else lvSetSel(null)
-      },
+  return {
+    move(dy) {
+      const { cut, ...place } = movedBy(before, secondsOf(dy), room)
+      Object.assign(seg, place)
+      if (cut && !told.includes(cut)) setStatus(CUT[cut])
+      told = cut && told + cut
+      changed(block)
     },
-    // A tap takes the selection away; fingers tremble.
-    4,
-  )
+    end() {
+      el.classList.remove('grabbing')
+      if (seg.start !== before.start || seg.alignOffsetSec !== before.alignOffsetSec) settle(block)
+    },
+  }
+}
+
+/** What lies under a finger: what a tap does there, and what can be moved. A finger takes a `grip` at once, and anything
+ *  else after a moment, or people who scroll would change their lyrics. */
+function under(target: Element, at: number): { tap?(): void; drag?(): Drag; grip?: boolean } {
+  const block = blockOf(target)
+  const leave = () => {
+    setFollow(false)
+    lvSetSel(null)
+  }
+  if (!block) return { tap: leave }
+  if (target.matches('.lv-edge')) return { drag: () => dragEdge(block, target.matches('.t')), grip: true }
+  if (block.seg !== view.sel) return { tap: () => lvSetSel(block.seg, at) }
+  const row = rowOf(block, target)
+  if (!row) return { tap: leave, drag: () => dragBlock(block), grip: target.matches('.lv-seg-name') }
+  const write = () => {
+    const input = part<HTMLInputElement>('input', row.el)
+    input.focus({ preventScroll: true })
+    input.setSelectionRange(input.value.length, input.value.length)
+  }
+  return { tap: write, drag: () => dragLine(block, row), grip: target.matches('.lv-line-t') }
 }
 
 function pressTrack(e: PointerEvent) {
   const target = e.target as HTMLElement
-  if (e.button > 0 || target.closest('.lv-del, .lv-line-del')) return
-  const block = blockOf(target)
-  if (!block) {
-    // Beside the blocks.
-    setFollow(false)
-    return follow(e, part('#lvTrack'), { move: pan(), end: (far) => far || lvSetSel(null) })
-  }
-  const row = rowOf(block, target)
   // In the text that is being written, the finger places the cursor.
-  if (target === document.activeElement && target.matches('input')) return
+  if (e.button > 0 || target.closest('button') || target.matches('input:focus')) return
   e.preventDefault()
-  if (target.matches('.lv-edge')) dragEdge(e, block, target.matches('.t'))
-  else if (row?.el.matches('.ed')) dragLine(e, block, row)
-  else if (block.seg === view.sel) dragBlock(e, block)
-  else {
-    const move = pan()
-    const begin = (dy: number, far: boolean) => {
-      if (far && view.follow) setFollow(false)
-      if (far) move(dy, far)
-    }
-    follow(e, part('#lvTrack'), { move: begin, end: (far) => far || lvSetSel(block.seg) })
-  }
+  const track = part('#lvTrack')
+  const at = view.win + secondsOf(_rotXY(e).y - _rotRect(track.getBoundingClientRect()).top)
+  const { tap, drag, grip } = under(target, at)
+  const byFinger = e.pointerType === 'touch'
+  follow(e, track, {
+    ...(tap && { tap }),
+    drag: drag && (grip || !byFinger) ? drag : pan,
+    held: byFinger && !grip ? drag : undefined,
+  })
 }
 
 function pressScrollbar(e: PointerEvent) {
@@ -263,7 +267,8 @@ function pressScrollbar(e: PointerEvent) {
   }
   const from = view.win
   const way = Math.max(1, bar.clientHeight - thumb.offsetHeight)
-  follow(e, bar, { move: (dy) => scrollTo(from + (dy / way) * Math.max(0.001, length() - view.span)) })
+  const move = (dy: number) => scrollTo(from + (dy / way) * Math.max(0.001, length() - view.span))
+  follow(e, bar, { drag: () => ({ move }) }, 0)
 }
 
 function pressZoom(e: PointerEvent) {
@@ -273,23 +278,32 @@ function pressZoom(e: PointerEvent) {
   const rail = part('#lvZoomBar')
   const bounds = _lvSpanBounds()
   const from = _lvSpanToU(view.span, bounds)
-  follow(e, rail, { move: (dy) => lvSetSpan(_lvUToSpan(from + dy / Math.max(1, rail.clientHeight), bounds)) })
+  const move = (dy: number) => lvSetSpan(_lvUToSpan(from + dy / Math.max(1, rail.clientHeight), bounds))
+  follow(e, rail, { drag: () => ({ move }) }, 0)
 }
 
 /** `leave`: a tap on the picture beside the panel. */
 export function startGestures(leave: () => void) {
   const track = part('#lvTrack')
   track.addEventListener('pointerdown', pressTrack)
+  // A line keeps the focus while its ✕ is pressed: without it that would be gone.
+  track.addEventListener('mousedown', (e) => (e.target as Element).closest('button') && e.preventDefault())
+  // A finger that stays has taken something.
+  track.addEventListener('contextmenu', (e) => {
+    if ((e as PointerEvent).pointerType === 'touch' && !(e.target as Element).matches('input:focus'))
+      e.preventDefault()
+  })
   part('#lvScrollbar').addEventListener('pointerdown', pressScrollbar)
   part('#lvZoomBar').addEventListener('pointerdown', pressZoom)
   const zone = part('#lvScrollZone')
   let panned = false
-  const end = (far: boolean) => {
-    panned = far
-  }
   zone.addEventListener('pointerdown', (e) => {
-    setFollow(false)
-    follow(e, zone, { move: pan(), end }, 8)
+    panned = false
+    const drag = () => {
+      panned = true
+      return pan()
+    }
+    follow(e, zone, { drag }, 8)
   })
   // Left any earlier, the click would reach what lies beneath.
   zone.addEventListener('click', () => panned || leave())

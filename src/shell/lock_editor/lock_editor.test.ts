@@ -1,4 +1,5 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
+import { page } from 'vitest/browser'
 import { startElement } from '../../audio/element'
 import { setSource } from '../../audio/features'
 import { openDatabase } from '../../core/db/db'
@@ -47,8 +48,8 @@ beforeEach(async () => {
   startLockEditor()
 })
 
-/** A finger on an element, moved down by so many pixels. */
-function drag(el: Element, px: number) {
+/** The mouse, or a finger, on an element, moved down by so many pixels. */
+function drag(el: Element, px: number, pointerType = 'mouse') {
   const { left, top } = el.getBoundingClientRect()
   const point = (type: string, on: Element, y: number) =>
     on.dispatchEvent(
@@ -56,6 +57,7 @@ function drag(el: Element, px: number) {
         bubbles: true,
         cancelable: true,
         pointerId: 1,
+        pointerType,
         clientX: left + 2,
         clientY: y,
       }),
@@ -76,9 +78,15 @@ test.each([
   expect([start, end, alignOffsetSec, cut]).toEqual(to)
 })
 
-test('what was cut off at the top comes back when the lyric is pulled down', () => {
-  const cut = { start: 90, end: 150, alignOffsetSec: 5 }
-  expect(movedBy(cut, 3, room)).toMatchObject({ start: 93, alignOffsetSec: 2 })
+test.each([
+  { from: [90, 5], by: 3, to: [90, 2] },
+  { from: [90, 5], by: 8, to: [93, 0] },
+  { from: [240, -60], by: -70, to: [230, 0] },
+])('a lyric pulled back by $by s: what was cut off comes out first, then it leaves its neighbour', (way) => {
+  const [start = 0, alignOffsetSec = 0] = way.from
+  const cut = { ...segment(start, start + 60), alignOffsetSec }
+  const { start: now, alignOffsetSec: off } = movedBy(cut, way.by, room)
+  expect([now, off]).toEqual(way.to)
 })
 
 test('the zoom rail and its thumb agree', () => {
@@ -107,6 +115,76 @@ test('a text moves with its translation; Enter writes the next line', async () =
     inputs().indexOf(document.activeElement as HTMLInputElement),
     inputs().length,
   ]).toEqual([line(13, ''), 4, 5])
+})
+
+test('nothing that can be taken or tapped lies on another, at any zoom', async () => {
+  const full = (start: number) => {
+    const seg = segment(start, start + 30)
+    seg.lines = Array.from({ length: 11 }, (_, i) => line(3 * i, `${i}`)) // from the first second to the last
+    return seg
+  }
+  locks.set('song|1', { segments: [full(0), full(30), full(60)] })
+  lvOpen('picture')
+  await drawn()
+  drag(part('.lv-line'), 0)
+  for (const span of [10, 25, 60, 100, 300]) {
+    view.span = span
+    view.win = 30 - span / 4
+    await drawn()
+    const { top, bottom } = part('#lvTrack').getBoundingClientRect()
+    const things = [
+      ...document.querySelectorAll(
+        '.lv-edge, .lv-del, .lv-line-del, .lv-line-t, .lv-line-inp, #lvScrollbar, #lvZoomBar',
+      ),
+    ].map((el) => ({ el, at: el.getBoundingClientRect() }))
+    const seen = things.filter(({ at }) => at.height && at.bottom > top && at.top < bottom)
+    expect(seen.length).toBeGreaterThan(1)
+    for (const [i, a] of seen.entries())
+      for (const b of seen.slice(i + 1)) {
+        const across = Math.min(a.at.right, b.at.right) - Math.max(a.at.left, b.at.left)
+        const down = Math.min(a.at.bottom, b.at.bottom) - Math.max(a.at.top, b.at.top)
+        const names = `${a.el.className || a.el.id} and ${b.el.className || b.el.id} at ${span} s`
+        expect(Math.min(across, down), names).toBeLessThan(1)
+      }
+  }
+})
+
+test('a finger that swipes over lyrics scrolls; a lyric goes at the second tap', async () => {
+  locks.set('song|1', { segments: [segment(0, 40), segment(40, 80)] })
+  const before = JSON.stringify(locks.get('song|1'))
+  lvOpen('picture')
+  await drawn()
+  drag(part('.lv-line'), 0, 'touch')
+  await drawn()
+  for (const name of ['.lv-line-inp', '.lv-lines', '.lv-seg:not(.sel)']) {
+    const { win } = view
+    drag(part(name), -40, 'touch')
+    expect(view.win, name).toBeGreaterThan(win)
+  }
+  part('.lv-del').click()
+  expect(JSON.stringify(locks.get('song|1'))).toBe(before)
+  part('.lv-del').click()
+  expect(locks.get('song|1')?.segments.map(({ start }) => start)).toEqual([40])
+})
+
+test('a line keeps the focus, and stays in sight, when the keyboard makes the page lower', async () => {
+  const { innerWidth: width, innerHeight: height } = window
+  onTestFinished(() => page.viewport(width, height))
+  const seg = segment(0, 60)
+  seg.lines = Array.from({ length: 16 }, (_, i) => line(4 * i, `${i}`))
+  locks.set('song|1', { segments: [seg] })
+  lvOpen('picture')
+  await drawn()
+  drag(part('.lv-line'), 0)
+  await drawn()
+  const field = document.querySelectorAll('.lv-line-inp')[9] as Element
+  drag(field, 0)
+  await page.viewport(width, 420)
+  await expect
+    .poll(() => field.getBoundingClientRect().bottom - part('#lvTrack').getBoundingClientRect().bottom)
+    .toBeLessThan(1)
+  expect(document.activeElement).toBe(field)
+  expect(field.getBoundingClientRect().height).toBeGreaterThan(20)
 })
 
 test('what was typed is saved for its own song, also when the next one has begun', async () => {

@@ -1,7 +1,8 @@
 import { hooks } from '../../core/hooks'
 import { addLayer, layerOpened } from '../../core/layers'
-import { _setLvStrip } from '../../core/layout/layout'
+import { _setLvStrip, laidOut, W } from '../../core/layout/layout'
 import { part } from '../../core/markup'
+import { _rotRect } from '../../core/page'
 import { hidePanel, isShown, showPanel } from '../../core/panel'
 import { _CAR_MODE } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
@@ -16,10 +17,12 @@ import {
   _lvSpanBounds,
   _lvSpanToU,
   firstSpan,
+  HAND,
   keepSpan,
   length,
   playhead,
   scrollTo,
+  secondsOf,
   setFollow,
   trackHeight,
   view,
@@ -61,6 +64,7 @@ export function lvOpen(back: 'settings' | 'picture') {
   // After a tap or a gesture nobody needs to see where the keyboard is.
   const focusVisible = !!document.activeElement?.matches(':focus-visible')
   showPanel(pageEl(), part('#lvDone'), { modal: true, focusVisible })
+  tall = 0
   firstSpan(_plLockActive ?? segments()[0])
   setFollow(true)
   const draw = () => {
@@ -91,9 +95,17 @@ function style(el: HTMLElement, name: 'transform' | 'height', value: string) {
   if (el.style[name] !== value) el.style[name] = value
 }
 
+/** The track's height, and the field that is written in, in the last frame. */
+let tall = 0
+let field: Element | null = null
+
 function lvFrame() {
   const height = trackHeight()
   const now = playhead()
+  // A phone's keyboard makes the page lower. It shows less of the song then, and not all of it smaller.
+  const resized = tall && height !== tall
+  if (resized) view.span = Math.min((view.span * height) / tall, _lvSpanBounds(length()).hi)
+  tall = height
   scrollTo(view.follow ? now - LEAD * view.span : view.win)
   const scale = height / view.span
   const count = layBlocks()
@@ -101,6 +113,9 @@ function lvFrame() {
   style(part('#lvPlayhead'), 'transform', `translateY(${((now - view.win) * scale).toFixed(2)}px)`)
   if (part('#lvEmpty').hidden !== count > 0) part('#lvEmpty').hidden = count > 0
   drawRuler(scale)
+  const before = field
+  field = document.activeElement?.closest('.lv-line') ?? null
+  if (field && (resized || field !== before)) bringInSight(field)
 
   const dur = length()
   const thumb = (id: string, share: number) => {
@@ -113,6 +128,15 @@ function lvFrame() {
   }
   thumb('#lvSbThumb', Math.min(1, view.win / Math.max(0.001, dur - view.span)))
   thumb('#lvZoomThumb', _lvSpanToU(view.span, _lvSpanBounds(dur)))
+}
+
+function bringInSight(row: Element) {
+  const track = _rotRect(part('#lvTrack').getBoundingClientRect())
+  const { top, bottom } = _rotRect(row.getBoundingClientRect())
+  const beyond = Math.min(0, top - track.top) + Math.max(0, bottom - track.bottom)
+  if (!beyond) return
+  setFollow(false)
+  scrollTo(view.win + secondsOf(beyond))
 }
 
 let ruled = ''
@@ -136,7 +160,15 @@ function drawRuler(scale: number) {
   part('#lvRuler').replaceChildren(...ticks)
 }
 
+/** How much of the picture's right side the open editor covers; null while nobody has asked. */
+let covered: number | null = null
+function measureCovered() {
+  const left = part('.lv-panel').offsetLeft
+  return isOpen() && left > 0 ? W - left : 0
+}
+
 export function startLockEditor() {
+  pageEl().style.setProperty('--hand', `${HAND}px`)
   openRow('leDetail', { open: () => lvOpen('settings') })
   part('#lvBack').onclick = _lvBack
   part('#lvDone').onclick = lvClose
@@ -144,4 +176,12 @@ export function startLockEditor() {
   startGestures(_lvBack)
   addLayer('lockVEdit', { back: _lvBack, escape: _lvBack, page: true })
   hooks.openLockEditor = () => lvOpen('picture')
+  hooks.coveredSide = () => {
+    covered ??= measureCovered()
+    return covered
+  }
+  // It also comes when the editor opens or closes.
+  laidOut.on(() => {
+    covered = null
+  })
 }

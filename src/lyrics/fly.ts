@@ -23,6 +23,8 @@ declare module '../core/hooks' {
   interface Hooks {
     /** How much of the picture's lower edge the controls cover where lines are sung, in layout pixels. */
     coveredFoot(): number
+    /** And how much of its right side, beside which they are sung then. */
+    coveredSide(): number
   }
 }
 
@@ -98,16 +100,21 @@ export function startFly() {
   })
 }
 
-/** Height of the road: it ends above what covers the picture's lower edge, and follows when that comes and goes. */
+/** Height and width of the road: it ends above what covers the picture's lower edge and beside what covers its right
+ *  side, and follows when that comes and goes. */
 let height = 0
+let width = 0
 let drawnAt = Number.NEGATIVE_INFINITY
 const FOLLOW_MS = 180
 /** Returns the milliseconds since the last frame. */
 function layRoad() {
   const now = performance.now()
   const free = H - (hooks.coveredFoot?.() ?? 0)
+  const beside = W - (hooks.coveredSide?.() ?? 0)
   const passed = now - drawnAt
-  height = passed < 1000 ? height + (free - height) * (1 - Math.exp(-passed / FOLLOW_MS)) : free
+  const way = passed < 1000 ? 1 - Math.exp(-passed / FOLLOW_MS) : 1
+  height += (free - height) * way
+  width += (beside - width) * way
   drawnAt = now
   return passed
 }
@@ -195,7 +202,7 @@ function fly(line: FlyLine, now: number, current: boolean, free: number, taken =
     cachedSprite(isSung ? line.bright : line.normal) ?? cachedSprite(isSung ? line.normal : line.bright)
   if (!spr) return
 
-  const widest = (WIDEST * W * spr.glyph) / spr.w
+  const widest = (WIDEST * width * spr.glyph) / spr.w
   const waits = (free / height - HORIZON) / (CAM_H + footOf(spr) * FONT_UNIT)
   const yields = nearAt(taken / height - HORIZON, spr, widest)
   const t = Math.max(
@@ -219,8 +226,8 @@ function fly(line: FlyLine, now: number, current: boolean, free: number, taken =
   line.tw = spr.w * line.sc
 
   const margin = MARGIN * line.fsDraw
-  line.x1 = (W - line.tw) / 2 + margin
-  line.x2 = (W + line.tw) / 2 - margin
+  line.x1 = (width - line.tw) / 2 + margin
+  line.x2 = (width + line.tw) / 2 - margin
   line.top = py - spr.baseline * line.sc + margin
   line.bot = py + (spr.h - spr.baseline) * line.sc - margin
 }
@@ -241,15 +248,15 @@ function _place(i: number, first: number, last: number) {
 function drawScrim(ctx: CanvasRenderingContext2D, { far, fsDraw, tw, py }: FlyLine, spr: LyricSprite) {
   if (far <= (_LITE_GFX ? 0.45 : 0.25)) return
   const rise = ROW_PITCH * (spr.lines - 1)
-  const height = fsDraw * (1.75 + rise)
-  const width = Math.min(0.96 * W, tw + 1.5 * fsDraw)
+  const h = fsDraw * (1.75 + rise)
+  const w = Math.min(0.96 * width, tw + 1.5 * fsDraw)
   ctx.globalAlpha = 0.3 * far
-  ctx.drawImage(_lyScrimImg(), (W - width) / 2, py - rise * fsDraw - 0.66 * height, width, height)
+  ctx.drawImage(_lyScrimImg(), (width - w) / 2, py - rise * fsDraw - 0.66 * h, w, h)
 }
 
 function drawWords(ctx: CanvasRenderingContext2D, { opa, py, sc, tw }: FlyLine, spr: LyricSprite) {
   ctx.globalAlpha = opa
-  ctx.drawImage(spr.cv, (W - tw) / 2, py - spr.baseline * sc, tw, spr.h * sc)
+  ctx.drawImage(spr.cv, (width - tw) / 2, py - spr.baseline * sc, tw, spr.h * sc)
 }
 
 /** Of the time between two frames: with few frames a second each has to do more, or the lines would come late. */

@@ -1,7 +1,7 @@
 import type { ClientErrorEntry, DiagnosticsUpload, HeartbeatBody, RunLogReport } from '../protocol/client'
 import type { PanelClientRow, PanelErrorRow } from '../protocol/panel'
 import { clientAddress, isForeign, networkOf } from './address'
-import { busiest } from './busiest'
+import { heaviest } from './busiest'
 import { type Call, type Loose, momentOf, Refusal, type Routes, readJson, textOf } from './http'
 import type { Owner } from './owner'
 import type { Store } from './store'
@@ -26,6 +26,7 @@ const ERRORS = 'client-errors'
 
 interface Client extends Omit<PanelClientRow, 'age' | 'hasDiag'> {
   at: number
+  from: string
 }
 
 interface ClientError extends PanelErrorRow {
@@ -33,15 +34,9 @@ interface ClientError extends PanelErrorRow {
 }
 /** The latest, but nobody's push out all others. */
 function latest(errors: ClientError[]) {
-  const kept = [...errors]
-  while (kept.length > MOST_ERRORS) {
-    const most = busiest(kept, ({ from }) => from)
-    kept.splice(
-      kept.findIndex(({ from }) => from === most),
-      1,
-    )
-  }
-  return kept
+  const kept = new Set(errors)
+  while (kept.size > MOST_ERRORS) kept.delete(heaviest(kept, ({ from }) => from))
+  return [...kept]
 }
 
 const kinds: [RegExp, string][] = [
@@ -64,6 +59,8 @@ export function createClients(store: Store, owner: Owner) {
 
   /** Any website may send reports from a device of the house: they push out no others. */
   const senderOf = ({ req }: Call) => `${networkOf(req)} ${isForeign(req) ? req.headers.origin : ''}`
+  /** All websites together: one has as many names as it likes. */
+  const shareOf = ({ req }: Call) => `${networkOf(req)} ${isForeign(req) ? 'elsewhere' : ''}`
 
   /** Of those reports, as many as these bytes hold. */
   const keepLatest = (which: string, bytes: number, ...values: string[]) =>
@@ -112,9 +109,10 @@ export function createClients(store: Store, owner: Owner) {
       spec: textOf(body.spec).slice(0, 30),
       playing: body.playing === true,
       at: Date.now(),
+      from: shareOf(call),
     })
-    for (const [id, { at }] of clients)
-      if (at < Date.now() - REMEMBERED || clients.size > MOST_CLIENTS) clients.delete(id)
+    for (const [id, { at }] of clients) if (at < Date.now() - REMEMBERED) clients.delete(id)
+    if (clients.size > MOST_CLIENTS) clients.delete(heaviest(clients.values(), ({ from }) => from).cidFull)
 
     if (!Array.isArray(body.errors) || !body.errors.length) return
     const rows = body.errors.slice(-MOST_ERRORS).map(
@@ -124,7 +122,7 @@ export function createClients(store: Store, owner: Owner) {
         ver,
         msg: textOf(entry?.msg).slice(0, 400),
         src: textOf(entry?.src).slice(0, 200),
-        from: senderOf(call),
+        from: shareOf(call),
       }),
     )
     // A page that missed the reply sends the same ones again.
@@ -172,7 +170,7 @@ export function createClients(store: Store, owner: Owner) {
       watched = Date.now()
       const told = store.all<{ cid: string }>("select cid from told where kind = 'diag'")
       const withDiag = new Set(told.map(({ cid }) => cid))
-      return [...clients.values()].map(({ at, ...client }) => ({
+      return [...clients.values()].map(({ at, from, ...client }) => ({
         ...client,
         age: Math.floor((Date.now() - at) / 1000),
         hasDiag: withDiag.has(client.cidFull),

@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, request } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { type AddressInfo, connect } from 'node:net'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startServer } from '../test/instance'
 import { readBody, router } from './http'
@@ -33,6 +33,45 @@ test('bodies that are under way share one piece of memory, and the largest gives
   for (const { end } of [small, ...large]) end()
   expect(await small.reply).toBe(200)
   expect(await Promise.all(large.map(({ reply }) => reply))).toEqual([200, 200, 503])
+})
+
+/** Asks that many times on one connection, and reads nothing before it is told to. */
+function mute(port: number, path: string, times = 1, from = '203.0.113.1') {
+  const socket = connect(port, '127.0.0.1').pause()
+  socket.on('error', () => {})
+  socket.write(`GET ${path} HTTP/1.1\r\nhost: a\r\nx-forwarded-for: ${from}\r\n\r\n`.repeat(times))
+  onTestFinished(() => void socket.destroy())
+  return socket
+}
+
+test('an answer is made when the one before it has gone out, and those that nobody fetches have an end', async () => {
+  let made = 0
+  const large = () => ({ text: `${++made}`.padEnd(20 << 20) })
+  const server = createServer(router({ 'GET /large': large, 'GET /small': () => ({}) }, () => {})).listen(0)
+  await once(server, 'listening')
+  onTestFinished(() => void server.close())
+  const { port } = server.address() as AddressInfo
+  const settled = () => fetch(`http://localhost:${port}/small`).then((reply) => reply.text())
+
+  const line = mute(port, '/large', 3)
+  await expect.poll(() => made).toBe(1)
+  await settled()
+  expect(made).toBe(1)
+  let read = 0
+  line.resume().on('data', ({ length }) => {
+    read += length
+  })
+  await expect.poll(() => read, { timeout: 20_000 }).toBeGreaterThan(60 << 20)
+  expect(made).toBe(3)
+
+  const other = mute(port, '/large', 1, '203.0.113.2')
+  const many = Array.from({ length: 9 }, () => mute(port, '/large'))
+  await expect.poll(() => made).toBe(13)
+  const closed = () => new Promise((resolve) => server.getConnections((_, count) => resolve(count)))
+  // Six fit in; beside them are the line above and the one that asks for little.
+  await expect.poll(closed).toBeLessThanOrEqual(8)
+  const [head] = await once(other.resume(), 'data')
+  expect([String(head).slice(0, 15), many.length]).toEqual(['HTTP/1.1 200 OK', 9])
 })
 
 test('a recording waits for its place when there are many', async () => {

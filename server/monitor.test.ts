@@ -61,6 +61,8 @@ test('a website that sends reports pushes out none of the players', async () => 
   expect([await kept('player'), await kept('fake 19'), await kept('fake 0')]).toEqual([200, 200, 404])
   const fakes = Array.from({ length: 30 }, (_, i) => `fake ${i}`)
   for (const cid of ['one', 'two']) await fail(cid, fakes, website(0))
-  const { errors } = (await server.ask<PanelData>('/panel/data')).value
+  for (let i = 0; i < 310; i++) await fail(`fake ${i}`, ['x'], website(i))
+  const { errors, clients } = (await server.ask<PanelData>('/panel/data')).value
   expect(errors.map(({ msg }) => msg)).toContain('real')
+  expect([clients.length, clients[0]?.cidFull]).toEqual([300, 'player'])
 })

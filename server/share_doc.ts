@@ -1,4 +1,7 @@
 import { randomUUID } from 'node:crypto'
+import { clientAddress } from './address'
+import { sendBytes } from './answers'
+import { heaviest } from './busiest'
 import { Refusal, type Routes, readJson, textOf } from './http'
 
 /** Long enough to start the download, also a second time. */
@@ -11,7 +14,7 @@ const PATH = '/api/share-doc'
 
 /** Browsers on phones save a text to a file only when a server sends it. These texts stay in memory for a while. */
 export function shareRoutes(): Routes {
-  const texts = new Map<string, { text: string; name: string; until: number }>()
+  const texts = new Map<string, { from: string; body: Buffer; name: string; until: number }>()
 
   return {
     [`POST ${PATH}`]: async (call) => {
@@ -19,29 +22,27 @@ export function shareRoutes(): Routes {
       const text = textOf(body.text)
       if (!text) throw new Refusal(400, '没有内容')
       const now = Date.now()
-      for (const [id, { until }] of texts) if (until <= now || texts.size >= MOST) texts.delete(id)
+      for (const [id, { until }] of texts) if (until <= now) texts.delete(id)
       const id = randomUUID()
       const name = textOf(body.fname).trim().slice(0, 120) || 'QiravoDJ制作文档.txt'
-      texts.set(id, { text, name, until: now + LIFE })
+      texts.set(id, { from: clientAddress(call.req), body: Buffer.from(text), name, until: now + LIFE })
+      if (texts.size > MOST) texts.delete(heaviest(texts, ([, { from }]) => from)[0])
       return { ok: true, url: `${PATH}/${id}` }
     },
     [`GET ${PATH}/*`]: ({ path, res }) => {
       const found = texts.get(path.slice(PATH.length + 1))
       if (!found || found.until <= Date.now()) throw new Refusal(404, '下载已过期，请重新生成')
-      const body = Buffer.from(found.text)
       // Half a character, which a cut name may end in, cannot be encoded. Quotes and brackets would end the name early.
       const name = encodeURIComponent(Buffer.from(found.name).toString()).replace(
         /['()*]/g,
         (c) => `%${c.charCodeAt(0).toString(16)}`,
       )
-      res
-        .writeHead(200, {
-          'content-type': 'text/plain; charset=utf-8',
-          'content-disposition': `attachment; filename*=UTF-8''${name}`,
-          'content-length': body.length,
-          'cache-control': 'no-store',
-        })
-        .end(body)
+      const headers = {
+        'content-type': 'text/plain; charset=utf-8',
+        'content-disposition': `attachment; filename*=UTF-8''${name}`,
+        'cache-control': 'no-store',
+      }
+      sendBytes(res, 200, headers, found.body)
     },
   }
 }

@@ -1,5 +1,6 @@
 import type { LibDeviceRow } from '../protocol/panel'
 import { clientAddress } from './address'
+import { heaviest } from './busiest'
 import type { Call } from './http'
 import type { Store } from './store'
 
@@ -41,10 +42,10 @@ export function createVisitors(store: Store) {
       const row = devices.get(key) ?? { ...who, first: now, last: now, hits: 0 }
       row.last = now
       row.hits++
-      // The latest comes last, so the first to go is the one that nobody has seen for the longest time.
+      // The latest comes last, so of an address the first to go is who has not been seen for the longest time.
       devices.delete(key)
       devices.set(key, row)
-      for (const old of devices.keys()) if (devices.size > MOST) devices.delete(old)
+      if (devices.size > MOST) devices.delete(keyOf(heaviest(devices.values(), ({ ip }) => ip)))
       changed = true
     },
     /** The latest first. */

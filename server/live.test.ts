@@ -39,7 +39,7 @@ async function serviceOf({ ask }: Instance, from = '') {
 }
 
 /** Three seconds as a recorder would write them; nobody here looks into the pictures. */
-async function recording() {
+async function recording(size = 200, key = 5) {
   const target = new BufferTarget()
   const output = new Output({ format: new WebMOutputFormat({ appendOnly: true }), target })
   const source = new EncodedVideoPacketSource('vp8')
@@ -47,7 +47,7 @@ async function recording() {
   await output.start()
   const decoderConfig = { codec: 'vp8', codedWidth: 320, codedHeight: 180 }
   for (let i = 0; i <= 15; i++) {
-    const packet = new EncodedPacket(new Uint8Array(200).fill(i), i % 5 ? 'delta' : 'key', i / 5, 0.2)
+    const packet = new EncodedPacket(new Uint8Array(size).fill(i), i % key ? 'delta' : 'key', i / 5, 0.2)
     await source.add(packet, { decoderConfig })
   }
   await output.finalize()
@@ -74,6 +74,13 @@ test('viewers get a recording in pieces, however it was cut, and follow it to th
   const piece = async (n: number) =>
     (await send(`/piece?id=${first.id}&n=${n}`)).bytes.subarray(0, 4).toString('hex')
   expect([await piece(0), await piece(1)]).toEqual(['1a45dfa3', '1f43b675'])
+  // The viewer's page comes from the same server: no other may read along.
+  const { lanPort } = (await server.ask<RelayStatus>('/live/api/relay')).value
+  for (const base of [`http://127.0.0.1:${lanPort}/`, `${server.base}/live/`])
+    for (const path of ['api/live', `piece?id=${first.id}&n=1`]) {
+      const reply = await fetch(base + path, { headers: { origin: 'http://elsewhere.test' } })
+      expect([reply.status, reply.headers.get('access-control-allow-origin')]).toEqual([200, null])
+    }
 
   const back = await serviceOf(await server.restart())
   // Its sender is known still, but nobody can go on in the middle of a recording.
@@ -82,6 +89,20 @@ test('viewers get a recording in pieces, however it was cut, and follow it to th
   expect((await back.send('/ingest', bytes)).status).toBe(200)
   expect((await back.json<LiveNow>(`/api/live?not=${first.id}`)).id).toBeTruthy()
   expect((await back.send(`/piece?id=${first.id}&n=1`)).status).toBe(410)
+})
+
+test('a recording without key frames ends before it fills the memory', async () => {
+  const bytes = await recording(4 << 20, 100)
+  const errors: unknown[] = []
+  const cutter = cutStream({
+    head: () => {},
+    piece: () => expect.unreachable(),
+    broken: (error) => void errors.push(error),
+  })
+  for (let at = 0; at < bytes.length && !errors.length; at += 1 << 20)
+    cutter.write(bytes.slice(at, at + (1 << 20)))
+  expect(String(errors)).toContain('no key frame')
+  cutter.end()
 })
 
 test('sound and picture stay together after a busy browser gave two packets the same time', async () => {

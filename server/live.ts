@@ -2,8 +2,19 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { LiveModeRequest, LiveNow, RelayStatus, RenderServiceStatus } from '../protocol/live'
 import { clientAddress, houseAddresses, isHousePage, isLocal, lanAddress } from './address'
+import { sendBytes } from './answers'
 import { sendPage } from './files'
-import { type Call, patience, Refusal, type Routes, readBody, readJson, redirect, router } from './http'
+import {
+  type Call,
+  patience,
+  Refusal,
+  type Routes,
+  readBody,
+  readJson,
+  redirect,
+  refuseOrigins,
+  router,
+} from './http'
 import { type Cutter, cutStream } from './live_cut'
 import type { Store } from './store'
 
@@ -14,11 +25,15 @@ import type { Store } from './store'
 
 /** Pieces of about half a second. Who falls further behind goes on with the newest. */
 const KEPT = 40
+/** Fewer, when they are large, bytes. */
+const KEPT_BYTES = 64 << 20
 /** Who has sent nothing for so long may be replaced by anybody, ms. */
 const SILENT = 30_000
 /** A viewer's request waits so long for the next piece, ms. */
 const PATIENCE = 10_000
 const CHUNK_MOST = 32 << 20
+/** Requests of viewers that are counted. */
+const MOST_ASKED = 1000
 /** So begins every recording. */
 const MAGIC = Buffer.from([0x1a, 0x45, 0xdf, 0xa3])
 
@@ -28,6 +43,8 @@ interface Stream {
   type: string
   head: Buffer
   pieces: Buffer[]
+  /** Their bytes. */
+  size: number
   /** Pieces so far: the newest has this number. */
   made: number
   at: number
@@ -78,6 +95,7 @@ export function createLive(store: Store, wantedPort: number) {
       type: '',
       head: Buffer.alloc(0),
       pieces: [],
+      size: 0,
       made: 0,
       at: Date.now(),
       cutter: cutStream({
@@ -87,7 +105,9 @@ export function createLive(store: Store, wantedPort: number) {
         },
         piece(bytes) {
           mine.pieces.push(bytes)
-          if (mine.pieces.length > KEPT) mine.pieces.shift()
+          mine.size += bytes.length
+          while (mine.pieces.length > KEPT || (mine.pieces.length > 1 && mine.size > KEPT_BYTES))
+            mine.size -= mine.pieces.shift()?.length ?? 0
           mine.made++
           mine.at = Date.now()
           tell()
@@ -145,12 +165,13 @@ export function createLive(store: Store, wantedPort: number) {
     })
   }
 
-  /** The pages and pieces of viewers, below an address. */
+  /** The pages and pieces of viewers, below an address. Only these pages get what is broadcast, not any website. */
   const viewerRoutes = (base: string, isRelay: boolean): Routes => ({
     [`GET ${base}`]: (call: Call) => sendPage({ ...call, path: '/viewer.html' }),
     [`GET ${base}viewer.js`]: (call: Call) => sendPage({ ...call, path: '/viewer.js' }),
     /** `not`: the stream that the viewer knows already. */
     async [`GET ${base}api/live`](call: Call): Promise<LiveNow> {
+      refuseOrigins(call.res)
       const found = await soon(call, () => {
         const now = running()
         return now && now.id !== call.query.get('not') ? now : undefined
@@ -159,10 +180,11 @@ export function createLive(store: Store, wantedPort: number) {
     },
     async [`GET ${base}piece`](call: Call) {
       const { res, query, req } = call
+      refuseOrigins(res)
       const [id, n] = [query.get('id'), Number(query.get('n'))]
       const address = clientAddress(req)
       Object.assign(viewer, { at: Date.now(), ip: address === 'loopback' ? lanAddress() : address })
-      asked = [...asked.filter((at) => Date.now() - at < 10_000), Date.now()]
+      asked = [...asked.filter((at) => Date.now() - at < 10_000), Date.now()].slice(-MOST_ASKED)
       const bytes = await soon(call, () => {
         const now = running()
         if (now?.id !== id) return null
@@ -173,12 +195,7 @@ export function createLive(store: Store, wantedPort: number) {
       // Gone for good, or not here yet.
       if (!bytes) return void res.writeHead(bytes === null ? 410 : 204).end()
       if (isRelay) Object.assign(relayed, { at: Date.now(), bytes: relayed.bytes + bytes.length })
-      res.writeHead(200, {
-        'content-type': 'application/octet-stream',
-        'content-length': bytes.length,
-        'cache-control': 'no-store',
-      })
-      res.end(bytes)
+      sendBytes(res, 200, { 'content-type': 'application/octet-stream', 'cache-control': 'no-store' }, bytes)
     },
   })
 

@@ -17,6 +17,8 @@ import {
 const CACHE = 8 << 20
 /** A piece is at least this long, s; the next one begins at the key frame that follows. */
 const PIECE = 0.3
+/** And all until then stays in memory, bytes. */
+const LONGEST = 32 << 20
 
 export interface Cutter {
   /** The next bytes of the recording, cut anywhere. */
@@ -42,13 +44,24 @@ export function cutStream(listener: Listener): Cutter {
       feed = controller
     },
   })
+  /** Bytes since the last piece. */
+  let since = 0
   const input = new Input({
     formats: [WEBM, MATROSKA],
     source: new ReadableStreamSource(bytes, { maxCacheSize: CACHE, handleUnhandledError: () => {} }),
   })
-  copy(input, listener).catch((error) => feed && listener.broken(error))
+  const fail = (error: unknown) => feed && listener.broken(error)
+  const piece = (bytes: Buffer) => {
+    since = 0
+    listener.piece(bytes)
+  }
+  copy(input, { ...listener, piece }).catch(fail)
   return {
-    write: (part) => feed?.enqueue(part),
+    write(part) {
+      if (since > LONGEST) return fail(new Error('no key frame'))
+      since += part.length
+      feed?.enqueue(part)
+    },
     end() {
       const open = feed
       feed = null

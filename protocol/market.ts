@@ -51,7 +51,8 @@ export interface ReviewListReply {
 /** POST /api/skins/review. Rejecting also takes an approved item down. */
 export interface MarketReview {
   id: string
-  action: 'approve' | 'reject' | 'delete'
+  /** "deleteAll": with everything of its account that has the same status. */
+  action: 'approve' | 'reject' | 'delete' | 'deleteAll'
   reason: string
 }
 

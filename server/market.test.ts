@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import type { ReviewItem } from '../protocol/market'
 import { login, startServer } from '../test/instance'
 import type { Accounts } from './accounts'
 import type { Call } from './http'
@@ -20,19 +21,24 @@ test('only approved items leave the market, a pack under its own name', async ()
   const routes = marketRoutes(market, { mustUser: () => ({ id: 1, name: '甲' }) } as unknown as Accounts, {
     guard: (routes) => routes,
   })
-  const get = (path: 'list' | 'mod', query: string) =>
-    routes[`GET /api/skins/${path}`]?.({ query: new URLSearchParams(query) } as Call)
+  const list = (query: string) =>
+    routes['GET /api/skins/list']?.({ query: new URLSearchParams(query) } as Call)
+  const mod = (id: string) => JSON.parse(String(market.download(id) ?? null))
 
   const item = { kind: 'milk', name: '合集', author: '乙', doc: { config: { presets: { a: {} } } } } as const
   const waiting = market.add(item)
   const id = market.add(item, 'approved')
   market.add({ ...item, kind: 'bg' }, 'approved')
-  expect(get('list', 'kind=milk')).toMatchObject({
+  expect(list('kind=milk')).toMatchObject({
     ok: true,
     data: [{ id, name: '合集', author: '乙', size: 31 }],
   })
-  expect(get('mod', `id=${id}`)).toEqual({ ok: true, mod: item.doc, pack: { name: '合集' } })
-  expect(() => get('mod', `id=${waiting}`)).toThrow('可能已下架')
+  for (let i = 0; i < 2; i++) expect(mod(id)).toEqual({ ok: true, mod: item.doc, pack: { name: '合集' } })
+  const single = market.add({ ...item, doc: { config: { presets: [] } } }, 'approved')
+  expect(mod(single)).toEqual({ ok: true, mod: { config: { presets: [] } } })
+  expect(mod(waiting)).toBeNull()
+  market.judge(id, 'rejected', '')
+  expect(mod(id)).toBeNull()
 })
 
 test('strangers do not see the market', async () => {
@@ -87,6 +93,32 @@ test('an upload belongs to its account, and waits for the owner', async () => {
   expect(second).toMatchObject({ status: 413, value: { error: '账号总量上限 30MB，还剩 10.00 MB' } })
   await judge(id, 'delete')
   expect((await judge(id, 'approve')).status).toBe(404)
+})
+
+test('an account cannot bury the list of the owner, who gets rid of its things at once', async () => {
+  const { ask } = await startServer()
+  const upload = async (name: string, count: number) => {
+    const who = login(
+      (await ask<{ token: string }>('/api/account/register', { name, password: '123456' })).value.token,
+    )
+    const doc = { mod: 'qz-dj', type: 'skin', name: '\u202e潮\u200f汐 ' }
+    const send = () => ask<{ id: string }>('/api/skins/upload?kind=bg', doc, who)
+    return Promise.all(Array.from({ length: count }, send))
+  }
+  const [first] = await upload('十七号', 1)
+  const many = await upload('Flood', 25)
+  const taken = many.filter(({ status }) => status === 200).map(({ value }) => value.id)
+  expect(taken).toHaveLength(20)
+  const waiting = async () =>
+    (await ask<{ data: ReviewItem[] }>('/api/skins/pending')).value.data.map(({ id, name }) => [id, name])
+  expect(await waiting()).toHaveLength(21)
+  const judge = (id: string | undefined, action: string) => ask('/api/skins/review', { id, action })
+  await judge(taken[0], 'approve')
+  await judge(taken[1], 'deleteAll')
+  expect(await waiting()).toEqual([
+    [taken[0], '潮汐'],
+    [first?.value.id, '潮汐'],
+  ])
 })
 
 test('a text comes back as a download under its name', async () => {

@@ -1,8 +1,9 @@
 import type { MarketReview, ReviewItem } from '../../protocol/market'
+import { _zvDialog } from '../core/dialog/dialog'
 import { part } from '../core/markup'
 import { ask } from '../core/server/ask'
 import { bytes } from './formats'
-import { askText, badge, confirmed, drawRows, fields, put, server, toast, why } from './page'
+import { askText, badge, drawRows, fields, put, server, toast, why } from './page'
 
 const SKIN_KIND_CN: Record<string, string> = { spec: '音浪皮肤', bg: '背景 Mod', milk: '奶滴视觉' }
 const states: Record<string, [text: string, badge: string]> = {
@@ -11,26 +12,37 @@ const states: Record<string, [text: string, badge: string]> = {
   rejected: ['已拒绝', 'bad'],
 }
 const order = Object.keys(states)
-const done = { approve: '通过', reject: '拒绝/下架', delete: '删除' }
+const done = { approve: '通过', reject: '拒绝/下架', delete: '删除', deleteAll: '全部删除' }
 const EVERY = 4000
+/** Rows that are drawn at first, and more each time that somebody nears their end, px. */
+const SOME = 30
+const NEAR = 600
 
 /** The list that stands in the table, as text. */
 let _skinSig = ''
 let _skinBusy = false
 /** When the list was last asked for, ms. */
 let _skinTimer = 0
+/** What the server told last, and what of it the table has room for, in its order. */
+let all: readonly ReviewItem[] = []
+let shown: readonly ReviewItem[] = []
+let drawn = SOME
 
 const kindOf = ({ kind }: Partial<ReviewItem>) => kind || 'spec'
 const placeOf = ({ status }: ReviewItem) => (order.indexOf(status) + order.length + 1) % (order.length + 1)
 
-function renderSkinTable(list: readonly ReviewItem[]) {
+function renderSkinTable() {
   const kind = part<HTMLSelectElement>('#skinKind').value
-  const shown = list.filter((item) => !kind || kindOf(item) === kind)
+  shown = all.filter((item) => !kind || kindOf(item) === kind).sort((a, b) => placeOf(a) - placeOf(b))
+  drawSome(kind ? '该类型下暂无内容' : '暂无内容（用户在 App 里上传后会出现在这里）')
+}
+
+function drawSome(none = '') {
   drawRows(
     {
       table: 'skinTable',
       row: 'skinRow',
-      none: kind ? '该类型下暂无内容' : '暂无内容（用户在 App 里上传后会出现在这里）',
+      none,
       key: ({ id }: ReviewItem) => id,
       fill: (row, item) => {
         const [text, name] = states[item.status] ?? [item.status || '?', 'bad']
@@ -50,7 +62,7 @@ function renderSkinTable(list: readonly ReviewItem[]) {
         put(reject, item.status === 'approved' ? '↩ 下架' : '✕ 拒绝')
       },
     },
-    [...shown].sort((a, b) => placeOf(a) - placeOf(b)),
+    shown.slice(0, drawn),
   )
 }
 
@@ -61,6 +73,7 @@ export async function skinRefresh(force = false) {
   const answer = await ask(server(), 'GET /api/skins/pending').catch(() => null)
   if (answer?.value?.ok !== true) return badge('bSkin', '读取失败', 'bad')
   const list = answer.value.data ?? []
+  all = list
   const count = (status: string) => list.filter((item) => item.status === status).length
   const [waiting, open] = [count('pending'), count('approved')]
   if (waiting) badge('bSkin', `待审 ${waiting} / 已公开 ${open}`, 'warn')
@@ -68,7 +81,7 @@ export async function skinRefresh(force = false) {
   const sig = JSON.stringify(list)
   if (!force && sig === _skinSig) return
   _skinSig = sig
-  renderSkinTable(list)
+  renderSkinTable()
 }
 
 async function skinAct(id: string, action: MarketReview['action'], reason = '') {
@@ -85,11 +98,32 @@ async function skinAct(id: string, action: MarketReview['action'], reason = '') 
   void skinRefresh(true)
 }
 
+/** Whoever has sent a thousand things can be got rid of at once. */
+function askDelete(id: string) {
+  const item = all.find((one) => one.id === id)
+  const alike = all.filter(({ author, status }) => author === item?.author && status === item.status).length
+  const buttons = [
+    '删除',
+    `删除该账号全部${states[item?.status ?? '']?.[0] ?? ''}内容（${alike} 项）`,
+    '取消',
+  ]
+  const acts = [() => skinAct(id, 'delete'), () => skinAct(id, 'deleteAll'), null]
+  if (alike < 2) for (const list of [buttons, acts]) list.splice(1, 1)
+  _zvDialog(null, '彻底删除该皮肤（含磁盘文件）？此操作不可恢复。', buttons, acts)
+}
+
 export function startReview() {
   part('#btnSkinRf').onclick = () => skinRefresh(true)
   part('#skinKind').onchange = () => {
     _skinSig = ''
+    drawn = SOME
     void skinRefresh(true)
+  }
+  const box = part('#skinBox')
+  box.onscroll = () => {
+    if (drawn >= shown.length || box.scrollHeight - box.scrollTop - box.clientHeight > NEAR) return
+    drawn += SOME
+    drawSome()
   }
   part('#skinTable').onclick = ({ target }) => {
     const button = (target as Element).closest<HTMLElement>('[data-act]')
@@ -98,8 +132,7 @@ export function startReview() {
     if (!id || !action) return
     if (action === 'reject')
       askText('拒绝 / 下架原因（可留空）：', '', (reason) => void skinAct(id, action, reason))
-    else if (action === 'delete')
-      confirmed('彻底删除该皮肤（含磁盘文件）？此操作不可恢复。', '删除', () => void skinAct(id, action))
+    else if (action === 'delete') askDelete(id)
     else void skinAct(id, action)
   }
 }

@@ -18,10 +18,9 @@ test('an account can be made, used, changed and left', async () => {
     const { status, value } = await ask<AuthReply>(`/api/account/${action}`, body, token ? login(token) : {})
     return { status, ...value }
   }
-  expect(await post('register', { name: 'ab', password: 'secret1' })).toMatchObject({
-    ok: false,
-    status: 400,
-  })
+  // The second one shows nothing.
+  for (const name of ['ab', '\u3164\u3164\u3164'])
+    expect(await post('register', { name, password: 'secret1' })).toMatchObject({ ok: false, status: 400 })
   expect(await post('register', { name: 'abc', password: '12345' })).toMatchObject({ ok: false, status: 400 })
   const { token = '' } = await post('register', account)
   expect(await post('register', account)).toMatchObject({ ok: false, status: 409 })

@@ -3,7 +3,7 @@ import type { IncomingMessage } from 'node:http'
 import { promisify } from 'node:util'
 import type { AuthReply, Credentials, PasswordChange } from '../protocol/account'
 import { clientAddress, networkOf } from './address'
-import { type Call, needsLogin, Refusal, type Routes, readJson, textOf } from './http'
+import { type Call, nameOf, needsLogin, Refusal, type Routes, readJson, textOf } from './http'
 import { limit, queue } from './limits'
 import { type Market, SKIN_QUOTA } from './market'
 import type { Store } from './store'
@@ -128,7 +128,7 @@ export function createAccounts(store: Store, market: Pick<Market, 'used'>) {
     'POST /api/account/register': async (call) => {
       const body = await readJson<Credentials>(call)
       const name = textOf(body.name).trim().normalize()
-      if (name.length < 3 || name.length > LONGEST_NAME || /\p{C}/u.test(name))
+      if (name.length < 3 || name.length > LONGEST_NAME || /\p{C}/u.test(name) || !nameOf(name))
         throw new Refusal(400, '用户名要 3~24 位')
       const password = newPassword(body.password)
       // First of all: the answer tells which names there are.

@@ -69,6 +69,11 @@ test('names: the own one, short; without one the default', () => {
   expect([ids().length, _libDispName(official), _libDispName(lib)]).toEqual([2, '官方曲库', '第三方曲库'])
   _libRename('x', ` ${'家'.repeat(30)}`)
   expect(_libDispName(lib)).toHaveLength(24)
+  // Only one is the official one.
+  for (const name of ['官方云曲库', '官方 曲库\u200b']) {
+    _libRename('x', name)
+    expect(_libDispName(lib)).toBe('第三方曲库')
+  }
 })
 
 test('a full disk takes nothing from the libraries in use', () => {

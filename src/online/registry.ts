@@ -56,10 +56,10 @@ function _libHost(url: string) {
 }
 
 const OFFICIAL_NAME = '官方云曲库'
-/** The name that the user has given it, if any. */
-export function ownName({ name, url, official }: LibraryEntry) {
+/** The name that the user has given it, if any. No other library may go by the official one's names. */
+export function ownName({ name, url }: LibraryEntry) {
   const text = name.trim()
-  return text === _libHost(url) || (official && text === OFFICIAL_NAME) ? '' : text
+  return text === _libHost(url) || /^官方云?曲库$/.test(text.replace(/[\p{C}\p{Z}]/gu, '')) ? '' : text
 }
 export const _libDispName = (lib: LibraryEntry | null | undefined) =>
   lib ? ownName(lib) || (lib.official ? '官方曲库' : '第三方曲库') : ''

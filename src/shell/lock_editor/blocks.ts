@@ -111,8 +111,10 @@ function bindRow(block: Block, line: LyricLine, row: HTMLElement) {
     const next = seg.lines.map(({ time }) => time).filter((time) => time > line.time)
     const time = next.length ? (line.time + Math.min(...next)) / 2 : reach(seg, line.time + 1, line.time)
     const fresh = { time: Number(time.toFixed(2)), text: '' }
+    const hadRoom = block.el.matches('.near')
     seg.lines.push(fresh)
     linesChanged(block)
+    if (hadRoom) zoomToWrite(block, songTimeOf(seg, time))
     const added = block.rows.find((other) => other.line === fresh)
     if (added) part('input', added.el).focus({ preventScroll: true })
   }

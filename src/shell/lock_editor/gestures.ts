@@ -43,6 +43,9 @@ interface Drag {
   /** The finger has left, or the system has taken it away. */
   end?(): void
 }
+/** What answers taps by itself. */
+const OWN = 'button, input:focus'
+
 interface Press {
   tap?(): void
   drag(): Drag
@@ -61,7 +64,7 @@ function follow(e: PointerEvent, el: HTMLElement, { tap, drag, held }: Press, sl
   }
   const timer = held && setTimeout(take, HOLD_MS)
   try {
-    el.setPointerCapture(e.pointerId)
+    if (!(e.target as Element).closest(OWN)) el.setPointerCapture(e.pointerId)
   } catch {}
   const on = (type: 'pointermove' | 'pointerup' | 'pointercancel', run: (e: PointerEvent) => void) =>
     el.addEventListener(type, (e2) => e2.pointerId === e.pointerId && run(e2), { signal: stop.signal })
@@ -240,14 +243,17 @@ function under(target: Element, at: number): { tap?(): void; drag?(): Drag; grip
 }
 
 function pressTrack(e: PointerEvent) {
+  if (e.button > 0) return
   const target = e.target as HTMLElement
-  // In the text that is being written, the finger places the cursor.
-  if (e.button > 0 || target.closest('button') || target.matches('input:focus')) return
-  e.preventDefault()
+  const byFinger = e.pointerType === 'touch'
   const track = part('#lvTrack')
+  if (target.closest(OWN)) {
+    if (byFinger) follow(e, track, { drag: pan })
+    return
+  }
+  e.preventDefault()
   const at = view.win + secondsOf(_rotXY(e).y - _rotRect(track.getBoundingClientRect()).top)
   const { tap, drag, grip } = under(target, at)
-  const byFinger = e.pointerType === 'touch'
   follow(e, track, {
     ...(tap && { tap }),
     drag: drag && (grip || !byFinger) ? drag : pan,

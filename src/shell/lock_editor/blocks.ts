@@ -201,7 +201,9 @@ export function layBlocks() {
   }
   const end = view.win + view.span
   for (const seg of list) {
-    const inSight = seg.end >= view.win && seg.start <= end
+    // A hidden one would lose the focus, and with it what is typed.
+    const isWritten = blocks.get(seg)?.el.contains(document.activeElement)
+    const inSight = isWritten || (seg.end >= view.win && seg.start <= end)
     const block = blocks.get(seg) ?? (inSight ? makeBlock(seg) : undefined)
     if (!block) continue
     if (block.el.hidden === inSight) block.el.hidden = !inSight

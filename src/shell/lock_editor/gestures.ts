@@ -233,7 +233,7 @@ function under(target: Element, at: number): { tap?(): void; drag?(): Drag; grip
   if (target.matches('.lv-edge')) return { drag: () => dragEdge(block, target.matches('.t')), grip: true }
   if (block.seg !== view.sel) return { tap: () => lvSetSel(block.seg, at) }
   const row = rowOf(block, target)
-  if (!row) return { tap: leave, drag: () => dragBlock(block), grip: target.matches('.lv-seg-name') }
+  if (!row) return { tap: leave, drag: () => dragBlock(block), grip: !!target.closest('.lv-head') }
   const write = () => {
     const input = part<HTMLInputElement>('input', row.el)
     input.focus({ preventScroll: true })

@@ -1,3 +1,4 @@
+import { startLeaving } from './db/leaving'
 import { startDebug } from './debug'
 import { startHeartbeat } from './diagnostics/heartbeat'
 import { startDiagnostics } from './diagnostics/snapshot'
@@ -16,6 +17,7 @@ import { startStatus } from './status/status'
 
 export const coreStarts = {
   startPageLife,
+  startLeaving,
   startRunLog, // whatever fails later is found in it
   startBreadcrumbs,
   startJankProbe,

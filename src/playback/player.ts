@@ -1,6 +1,7 @@
 import { loadSource, playerAudio, takeOver } from '../audio/element'
 import { features } from '../audio/features'
 import { _zvFadeArmIn, _zvFadeCancelIn, _zvFadeRunIn, openOutput } from '../audio/output'
+import { setStatus, whenQuiet } from '../core/status/status'
 import { playStateChanged } from '../songs/events'
 import { _plManualPause, currentItem } from '../songs/list'
 import { crossfadeActive } from './crossfade/mix'
@@ -54,6 +55,10 @@ const RETRIES = 6
 let retryTimer = 0
 let attempts = 0
 
+/** The browser lets the song sound only when the user taps ▶. */
+export let needsTap = false
+const askForTap = () => needsTap && setStatus('▶ 点一下播放键，音乐就开始')
+
 /** Asks the element to play. A start that the system refuses, most often while the page is hidden, is
  *  tried again for a few seconds. */
 function _plPlayWithRetry(el: HTMLMediaElement, n = 0) {
@@ -63,10 +68,15 @@ function _plPlayWithRetry(el: HTMLMediaElement, n = 0) {
     () => {
       if (attempt === attempts) _zvFadeRunIn()
     },
-    () => {
+    (error) => {
       // A newer start has taken over, and its fade-in with it.
       if (attempt !== attempts) return
       _zvFadeCancelIn()
+      if (error.name === 'NotAllowedError' && !document.hidden && !needsTap) {
+        needsTap = true
+        _plSyncPlayUi(false)
+        whenQuiet(askForTap) // an import has much to tell
+      }
       if (n >= RETRIES) return
       retryTimer = window.setTimeout(() => {
         const wanted = !_plManualPause && features.source === 'player'
@@ -78,6 +88,7 @@ function _plPlayWithRetry(el: HTMLMediaElement, n = 0) {
 
 /** The one place that says whether music plays: buttons, bars and the system's controls follow. */
 export function _plSyncPlayUi(playing: boolean) {
+  if (playing) needsTap = false
   if ('mediaSession' in navigator) navigator.mediaSession.playbackState = playing ? 'playing' : 'paused'
   playStateChanged(playing)
 }

@@ -1,6 +1,7 @@
 import { _plCloudRowMap } from '../online/cloud_rows'
 import { _plLikedKeys } from '../songs/favourites'
 import { _plItems } from '../songs/list'
+import { songsComing } from '../storage/library_ready'
 import { _plAddBtnClick } from './import/import'
 import { _plQueryRaw, _plTab, setQuery, type Tab } from './list_state'
 import { listNotice, type NoticeAction } from './notice'
@@ -8,7 +9,7 @@ import { _plSelMode } from './selection'
 import { showTab } from './tabs/tabs'
 
 /** Neither this device nor any library that is known has a song. */
-export const libraryEmpty = () => !_plItems.length && !_plCloudRowMap().size
+export const libraryEmpty = () => !_plItems.length && !songsComing && !_plCloudRowMap().size
 
 function heart() {
   const el = document.createElement('span')
@@ -53,6 +54,7 @@ export function emptyNotice() {
         { text: '☁ 去云端曲库找', run: () => showTab('online') },
       ],
     })
+  if (songsComing) return listNotice(['正在读取歌曲…'])
   const add: NoticeAction = {
     id: 'plEmptyAdd',
     text: '＋ 导入本地歌曲',

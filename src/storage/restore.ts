@@ -37,6 +37,7 @@ import {
 } from './chunks'
 import { noteCached } from './download_state'
 import { folderSongs } from './folder'
+import { songsCame } from './library_ready'
 import {
   asEntry,
   describesList,
@@ -95,8 +96,12 @@ export async function _plRestoreLibrary(privateStore?: Promise<unknown>) {
     await restoreSongs(before, privateStore)
   } catch (error) {
     fault('restore', error)
+    if (error instanceof TooLate) return
   }
+  songsCame()
 }
+
+class TooLate extends Error {}
 
 /** Some browsers never answer while another page holds an older database, and slow devices take their time: the player
  *  starts without it then, and `once` runs when it has opened after all. */
@@ -105,8 +110,8 @@ function opened(once: () => void) {
   let timer = 0
   const late = new Promise((_, reject) => {
     timer = window.setTimeout(() => {
-      opening.then(once, () => {})
-      reject(new Error('the database does not open'))
+      opening.then(once, songsCame)
+      reject(new TooLate('the database does not open'))
     }, OPEN_MS)
   })
   return Promise.race([opening, late]).finally(() => clearTimeout(timer))

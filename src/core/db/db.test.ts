@@ -1,6 +1,7 @@
 import { deleteDB, openDB } from 'idb'
 import { expect, test } from 'vitest'
 import { _idb, _idbReq, idbDel, idbGet, idbPut, openDatabase } from './db'
+import { startLeaving } from './leaving'
 import { IDB_NAME } from './schema'
 
 test('an older database gains its new store and keeps its songs', async () => {
@@ -43,4 +44,23 @@ test('a connection that the browser has closed is opened again', async () => {
   db.close()
   await Promise.all([idbPut('meta', 'a', 1), idbPut('meta', 'b', 2)])
   expect([await idbGet('meta', 'a'), await idbGet('meta', 'b')]).toEqual([1, 2])
+})
+
+test('a page that is left holds nobody up; its work is done when the user comes back', async () => {
+  startLeaving()
+  await openDatabase()
+  let here = true
+  const go = (type: string) => dispatchEvent(new PageTransitionEvent(type, { persisted: true }))
+  const work = _idbReq('meta', 'readwrite', async (store) => {
+    while (here) await store.get('x')
+    await store.put('done', 'work')
+  })
+  go('pagehide')
+  const next = await openDB(IDB_NAME)
+  await next.put('meta', 'next', 'page')
+  next.close()
+  here = false
+  go('pageshow')
+  await work
+  expect([await idbGet('meta', 'page'), await idbGet('meta', 'work')]).toEqual(['next', 'done'])
 })

@@ -1,6 +1,7 @@
 import { type IDBPDatabase, type IDBPObjectStore, type IDBPTransaction, openDB } from 'idb'
 import { event } from '../events'
 import { store, stored } from '../store'
+import { endedWithPage, endWithPage } from './leaving'
 import { IDB_NAME, IDB_VER, type Schema, STORES, type StoreName } from './schema'
 
 type Database = IDBPDatabase<Schema>
@@ -66,6 +67,7 @@ export function openDatabase(): Promise<Database> {
 async function open(): Promise<Database> {
   try {
     _idb = await idbOpen()
+    endWithPage(_idb)
     await compare(_idb).catch(() => {})
     settle.resolve(_idb)
     return _idb
@@ -101,8 +103,13 @@ export async function _idbReq<T, Mode extends 'readonly' | 'readwrite'>(
       // It has ended by itself.
     }
   })
-  const [result] = await Promise.all([work, tx.done])
-  return result
+  try {
+    const [result] = await Promise.all([work, tx.done])
+    return result
+  } catch (error) {
+    if (!(await endedWithPage(tx))) throw error
+    return _idbReq(store, mode, run, options)
+  }
 }
 
 export const idbGet = <T = unknown>(store: StoreName, key: string): Promise<T | undefined> =>

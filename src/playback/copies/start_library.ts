@@ -1,6 +1,6 @@
 import { openDatabase } from '../../core/db/db'
 import { fault } from '../../core/events'
-import { _plLibReadyResolve } from '../../storage/library_ready'
+import { _plLibReadyResolve, awaitSongs } from '../../storage/library_ready'
 import { _opfEvictToBudget, _opfScan } from '../../storage/private_store'
 import { _plRestoreLibrary } from '../../storage/restore'
 import { finishDeletions } from './cache_delete'
@@ -10,6 +10,7 @@ const STORE_MS = 8000
 
 /** Brings the stored songs back, then opens the gate behind which the last playback and all writers wait. */
 export async function _startupRestore() {
+  awaitSongs()
   // Installed since the last import: now the browser agrees to keep the songs when its disk runs full.
   if (matchMedia('(display-mode: standalone)').matches) navigator.storage?.persist?.().catch(() => {})
   openDatabase().catch(() => {}) // the restore sees for itself

@@ -2,11 +2,13 @@ import { setText } from '../../core/controls'
 import { part } from '../../core/markup'
 import type { OnlineItem } from '../../online/rows'
 import { _plHistPrevKey } from '../../playback/history'
+import { needsTap } from '../../playback/player'
 import { _plFindItemByKey } from '../../playback/startable'
 import { _plNextPeekKey, _plSrcKeys, _plSrcPeekKey } from '../../playback/transport'
 import { _plKey } from '../../songs/key'
 import { _plItems, _plShuffle, currentItem, type PlaylistItem } from '../../songs/list'
 import { _zvArtist, _zvTitle } from '../../songs/tags'
+import { songsComing } from '../../storage/library_ready'
 import { paintCover } from '../row'
 import { slideName, withFrame } from '../slide_name'
 
@@ -45,8 +47,9 @@ export function showPlaying(on: boolean) {
 
 /** What stands above the name of the playing song while no mix is near. */
 export function _mbArtistKicker(item: Found = heading ?? currentItem()) {
-  if (!_plItems.length) return '还没有歌曲'
+  if (!_plItems.length) return songsComing ? '正在读取歌曲…' : '还没有歌曲'
   if (!item) return ''
+  if (needsTap) return '点 ▶ 开始播放'
   return _zvArtist(item).trim() || (playing ? '正在播放' : '已暂停')
 }
 
@@ -80,7 +83,7 @@ export function _mbRenderCards() {
   if (!_plItems.length) {
     shown = [null, null, null]
     _mbFillCard(before, '上一首', null)
-    _mbFillCard(now, _mbArtistKicker(), null, '点这里去导入')
+    _mbFillCard(now, _mbArtistKicker(), null, songsComing ? '' : '点这里去导入')
     _mbFillCard(after, '下一首', null)
   } else {
     const song = heading ?? currentItem()

@@ -15,6 +15,7 @@ import { showTab, startTabs } from './tabs/tabs'
 const rows = () => [...document.querySelectorAll<HTMLElement>('.pl-item')]
 const names = () => rows().map((el) => part('.pl-name', el).textContent)
 const row = (name: string) => rows().find((el) => part('.pl-name', el).textContent === name)
+const rowHeight = () => (rows()[0] as HTMLElement).offsetHeight
 const songs = (n: number) =>
   Array.from({ length: n }, (_, i) => ({ name: `s${String(i).padStart(4, '0')}`, size: 1 }))
 const inSight = (el: HTMLElement) => {
@@ -37,7 +38,7 @@ beforeEach(() => {
 
 test('of a long list only what is in sight is in the page, wherever it is scrolled to', async () => {
   expect(rows().length).toBeLessThan(60)
-  listEl().scrollTop = 62 * 1500
+  listEl().scrollTop = rowHeight() * 1500
   await expect.poll(() => row('s1500')).toBeDefined()
   expect([inSight(row('s1500') as HTMLElement), rows().length < 70]).toEqual([true, true])
   expect(_plCurKeys).toHaveLength(3000)
@@ -46,7 +47,7 @@ test('of a long list only what is in sight is in the page, wherever it is scroll
   expect(rows()).toHaveLength(40)
   setItems(songs(3000))
   listChanged()
-  listEl().scrollTop = 62 * 1500
+  listEl().scrollTop = rowHeight() * 1500
   await expect.poll(() => row('s1500')).toBeDefined()
   setQuery('s0007')
   expect(inSight(row('s0007') as HTMLElement)).toBe(true)
@@ -54,20 +55,32 @@ test('of a long list only what is in sight is in the page, wherever it is scroll
 })
 
 test('each tab is left and found at its place, and redraws keep place and focus', async () => {
-  listEl().scrollTop = 30_000
+  const place = rowHeight() * 485
+  listEl().scrollTop = place
   await expect.poll(() => row('s0490')).toBeDefined()
   row('s0490')?.focus({ preventScroll: true })
   const focused = document.activeElement
   listChanged()
   listChanged()
-  expect([listEl().scrollTop, document.activeElement === focused]).toEqual([30_000, true])
+  expect([listEl().scrollTop, document.activeElement === focused]).toEqual([place, true])
   setItems(_plItems.map((item, i) => (i === 490 ? { name: 's0490 new', size: 1 } : item)))
   listChanged()
   expect(document.activeElement).toBe(row('s0490 new'))
   showTab('liked')
   expect(names()).toEqual([])
   showTab('all')
-  expect([listEl().scrollTop, !!row('s0485')]).toEqual([30_000, true])
+  expect([listEl().scrollTop, !!row('s0485')]).toEqual([place, true])
+})
+
+test('the list stays at its song when its rows get another height', async () => {
+  listEl().scrollTop = rowHeight() * 1500
+  await expect.poll(() => row('s1500')).toBeDefined()
+  document.documentElement.style.setProperty('--row', '70px')
+  listEl().style.bottom = '9px' // as on a screen that turns
+  await expect.poll(() => [rowHeight(), listEl().scrollTop]).toEqual([70, 70 * 1500])
+  expect(inSight(row('s1500') as HTMLElement)).toBe(true)
+  document.documentElement.style.removeProperty('--row')
+  listEl().style.bottom = ''
 })
 
 test('the arrows, Home and End reach every row', async () => {

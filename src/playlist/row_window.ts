@@ -13,6 +13,8 @@ export interface RowWindow<T> {
   rows(): readonly T[]
   /** The rows that are in the page now. */
   inPage(): { el: HTMLElement; row: T; index: number }[]
+  /** The rows in sight, when the list was last drawn or scrolled. */
+  inSight(): readonly T[]
   readonly pitch: number
   /** The row that an element lies in. */
   rowOf(el: Element): { row: T; index: number } | undefined
@@ -75,7 +77,19 @@ export function rowWindow<T>(list: HTMLElement, make: (row: T) => HTMLElement): 
 
   function fill() {
     look()
+    measure()
     return arrange()
+  }
+  /** On a phone that is turned the rows get another height: the list stays at its song. */
+  function measure() {
+    const now = els[0]?.offsetHeight
+    if (!now || now === pitch) return
+    const top = (seen.top / pitch) * now
+    pitch = now
+    body.style.height = `${rows.length * pitch}px`
+    body.style.paddingTop = `${from * pitch}px`
+    list.scrollTop = top
+    look()
   }
   function arrange() {
     const [first, end] = wanted()
@@ -157,6 +171,7 @@ export function rowWindow<T>(list: HTMLElement, make: (row: T) => HTMLElement): 
     reorder,
     rows: () => rows,
     inPage: () => els.map((el, i) => ({ el, row: rows[from + i] as T, index: from + i })),
+    inSight: () => rows.slice(Math.floor(seen.top / pitch), Math.ceil((seen.top + seen.room) / pitch)),
     get pitch() {
       return pitch
     },

@@ -96,7 +96,7 @@ test('a block gathers round the row in hand, from wherever its songs are, and go
   expect(names().slice(0, 10)).toEqual([...Array(10).keys()].map((i) => `s${i}`)) // a touch moves nothing
 
   point('pointerdown', handle, at)
-  move(at.clientY + 62)
+  move(at.clientY + listRows.pitch)
   expect(part('.pl-drop-no').textContent).toBe('第 6–9 位')
   const { bottom } = listEl().getBoundingClientRect()
   move(bottom - 2)

@@ -3,6 +3,7 @@ import { clamp01, type ModFrameSpec, num } from './bindings'
 import { counts, covers, type Frame, type Layer, limits, prop } from './frame'
 import { beginLight } from './light'
 import { _drawM3DLayer, makeModelLayers } from './model_layer'
+import { makePace } from './pace'
 import { makePictures } from './pictures'
 import { DEFAULT_VIZ, type VizDocument } from './scenes'
 import { _drawShapeLayer } from './shapes'
@@ -37,7 +38,8 @@ export function create(
   let layers: readonly unknown[] = []
   let last: unknown = create // no scene is equal to it
   let pictures = makePictures()
-  const pace = makePace(() => models.tooSlow())
+  const pace = makePace(models)
+  document.addEventListener('visibilitychange', pace.lookAnew)
 
   function setViz(viz?: unknown) {
     if (viz === last) return
@@ -168,31 +170,4 @@ function drawPolar(frame: Frame, polar: Layer, child: Layer, index: number) {
   pen.translate(0, -(r0 + clamp01(prop(frame, child, 'y', 0)) * (r1 - r0)) * S)
   _layer(frame, child, index, true)
   pen.restore()
-}
-
-/** The limits suit most devices. Where frames become rare all the same, they are lowered until the page has its time
- *  again, and stay so until the next scene. */
-function makePace(exhausted: () => void) {
-  const LOWEST = 0.05
-  const WINDOW = 1500
-  /** Slow stretches in a row after which the figure goes, too. */
-  const PATIENCE = 8
-  let [ease, before, spent, frames, slow] = [1, 0, 0, 0, 0]
-  return {
-    reset() {
-      ;[ease, before, spent, frames, slow] = [1, 0, 0, 0, 0]
-    },
-    step(now: number) {
-      // A hidden page draws nothing: no gap counts for more than a second.
-      if (before) spent += Math.min(1000, now - before)
-      before = now
-      frames++
-      if (spent < WINDOW) return ease
-      slow = frames < 7 ? slow + 1 : 0
-      if (slow) ease = Math.max(LOWEST, (ease * frames) / 12)
-      if (slow === PATIENCE) exhausted()
-      spent = frames = 0
-      return ease
-    },
-  }
 }

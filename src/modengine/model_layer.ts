@@ -18,6 +18,9 @@ interface Model3dSlot {
   ready: boolean
   loading: boolean
   error: string
+  /** The model is read: only the device stands against it. A refused one gets one more chance. */
+  read: boolean
+  chance: boolean
   /** The next picture is asked for. */
   asked: boolean
   /** Ends what is under way. */
@@ -84,6 +87,7 @@ export type ModelLayers = ReturnType<typeof makeModelLayers>
 
 export function makeModelLayers(onStatus: (text: string) => void) {
   const slots = new Map<number, Model3dSlot>()
+  let shown = true
 
   function fail(slot: Model3dSlot, error: unknown) {
     if (slot.stop.signal.aborted) return
@@ -97,6 +101,7 @@ export function makeModelLayers(onStatus: (text: string) => void) {
   function _ensureM3D(position: number, layer: Layer) {
     const slot: Model3dSlot = {
       ...{ r: null, canvas: null, ready: false, loading: true, error: '', asked: false },
+      ...{ read: false, chance: true },
       stop: new AbortController(),
     }
     slots.set(position, slot)
@@ -119,9 +124,15 @@ export function makeModelLayers(onStatus: (text: string) => void) {
     const model = await mode3d.parseGLB(await bytesOf(url, signal))
     if (signal.aborted) return
     slot.r.setModel(model, KNOWN.includes(name) ? name : 'robot')
+    slot.read = true
+    await tryOut(slot)
+  }
+
+  async function tryOut(slot: Model3dSlot) {
+    const { signal } = slot.stop
     await patiently(() => signal.aborted || slot.r?.tryOut())
     if (signal.aborted) return
-    slot.r.render()
+    slot.r?.render()
     slot.ready = true
     slot.loading = false
   }
@@ -133,6 +144,7 @@ export function makeModelLayers(onStatus: (text: string) => void) {
       canvas?.remove()
     }
     slots.clear()
+    shown = true
   }
 
   return {
@@ -140,16 +152,29 @@ export function makeModelLayers(onStatus: (text: string) => void) {
     /** The slot of a layer; only the first layers have one. */
     slot: (position: number, layer: Layer) =>
       slots.get(position) ?? (slots.size < M3D_MAX ? _ensureM3D(position, layer) : undefined),
-    /** The device cannot keep up, whatever else is left out. */
-    tooSlow() {
+    shows: () => shown,
+    show(on: boolean) {
+      shown = on
+    },
+    refuse() {
+      shown = true
       for (const slot of slots.values()) if (slot.ready) fail(slot, '模型太大')
+    },
+    again() {
+      for (const slot of slots.values()) {
+        if (!slot.error || !slot.read || !slot.chance) continue
+        slot.chance = false
+        slot.error = ''
+        slot.loading = true
+        tryOut(slot).catch((error) => fail(slot, error))
+      }
     },
   }
 }
 
 export function _drawM3DLayer(frame: Frame, layer: Layer, position: number) {
   const slot = frame.models.slot(position, layer)
-  if (!slot?.ready || !slot.r) return
+  if (!slot?.ready || !slot.r || !frame.models.shows()) return
   const edge = prop(frame, layer, 'size', 0.9) * frame.S
   if (edge <= 0 || !covers(frame, edge, edge)) return
   frame.pen.drawImage(slot.r.picture(), -edge / 2, -edge / 2, edge, edge)

@@ -137,19 +137,42 @@ export function createRenderer(canvas: HTMLCanvasElement, { dprCap = 2 } = {}): 
     render(1) // readies the shaders, which takes longer than any frame
     await drawn()
     for (let { corners, side } = FIRST; ; ) {
-      const start = performance.now()
-      room = corners
-      render(side)
-      const whole = room > 0
-      room = Number.POSITIVE_INFINITY
-      await drawn()
-      const took = performance.now() - start
+      let whole = true
+      const took = await takes(() => {
+        room = corners
+        render(side)
+        whole = room > 0
+        room = Number.POSITIVE_INFINITY
+      })
       const frame = took * Math.max(1, canvas.width / side) ** 2
       if (whole && frame < LONGEST_MS) return
       if (took > LONGEST_MS / 2) throw new Error('模型太大')
       if (whole) side *= 2
       else corners *= 4
     }
+  }
+
+  /** How long drawing takes beyond what an empty frame does: a busy page keeps both waiting. */
+  async function takes(draw: () => void) {
+    const empty = await timed(() => gl.clear(gl.COLOR_BUFFER_BIT))
+    return Math.max(0, (await timed(draw)) - empty)
+  }
+
+  /** A hidden page has next to no time: what it says does not count. */
+  async function timed(draw: () => void): Promise<number> {
+    let hid = false
+    const hide = () => {
+      hid = true
+    }
+    document.addEventListener('visibilitychange', hide)
+    while (document.hidden) await new Promise((next) => setTimeout(next, 250))
+    hid = false
+    const start = performance.now()
+    draw()
+    await drawn()
+    const took = performance.now() - start
+    document.removeEventListener('visibilitychange', hide)
+    return hid ? timed(draw) : took
   }
 
   /** Waits until all is drawn. The page goes on meanwhile, where WebGL can tell. */

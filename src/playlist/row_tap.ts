@@ -12,13 +12,16 @@ import { _plSelMode, _plToggleRowSel } from './selection'
 import type { ViewRow } from './views'
 
 /** What a tap on a row does, and Enter. */
-export function tapRow(el: HTMLElement, row: ViewRow) {
-  if (_plSelMode) return _plToggleRowSel(el)
+export const tapRow = (el: HTMLElement, row: ViewRow) =>
+  _plSelMode ? _plToggleRowSel(el) : playRow(row, true)
+
+/** `pauses` when the row of the song that plays means pause. */
+export function playRow(row: ViewRow, pauses = false) {
   if (_plSrcBlocked(row.it)) return setStatus(whyBlocked(row))
   _plCaptureSrc() // what the user sees is what plays next
   if (row.cloud) return void _plPlayOnline(row.it)
   const idx = _plItems.indexOf(row.it)
-  if (idx === _plIdx && playerHasIt()) again(idx)
+  if (idx === _plIdx && playerHasIt()) again(idx, pauses)
   else if (idx >= 0) _plPlay(idx, { tap: true })
 }
 
@@ -30,12 +33,12 @@ function whyBlocked({ it, cloud }: ViewRow) {
 const playerHasIt = () => playerAudio.readyState >= 2 && songLength() > 0 && songTime() > 0.2
 
 /** The current song's own row pauses and goes on; at the end of the song it begins anew. */
-function again(idx: number) {
+function again(idx: number, pauses: boolean) {
   const at = songTime()
   const rest = songLength() - at
   if (!isPlaying()) {
     if (playerAudio.ended || rest <= 0.4) _plPlay(idx)
     else _plResume()
   } else if (at > 1.5 && rest <= 1.5) _plPlay(idx)
-  else _plPause()
+  else if (pauses) _plPause()
 }

@@ -1,4 +1,4 @@
-import { _setVolume, _zvVolume, isMuted } from '../audio/output'
+import { _setVolume, _zvVolume, isMuted, toggleMute } from '../audio/output'
 import { _zvDialogEl } from '../core/dialog/dialog'
 import { _imeBusyNow } from '../core/ime'
 import { askLayer, layerOf, openLayers } from '../core/layers'
@@ -11,9 +11,6 @@ import { seekTo, songLength, songTime } from '../playback/position'
 import { _plNext, _plPrev } from '../playback/transport'
 import { _plIdx } from '../songs/list'
 import { moveFocus, ownsArrow, readsOn } from './remote_focus'
-
-/** The volume that M brings back. */
-let _kbLastVol = 1
 
 const modified = (e: KeyboardEvent) => e.ctrlKey || e.metaKey || e.altKey
 
@@ -37,16 +34,16 @@ function seekBy(sec: number) {
   setStatus(`${sec < 0 ? '⏪' : '⏩'} ${leFmt(to)} / ${leFmt(length)}`)
 }
 
-function setVolume(to: number, muted = '🔇 已静音') {
-  _setVolume(Math.round(to * 100) / 100, true)
-  if (!isMuted()) _kbLastVol = _zvVolume
-  setStatus(isMuted() ? muted : `🔊 音量 ${Math.round(_zvVolume * 100)}%`)
+const tellVolume = (muted: string) => setStatus(isMuted() ? muted : `🔊 音量 ${Math.round(_zvVolume * 100)}%`)
+
+function changeVolume(by: number) {
+  _setVolume(Math.round((_zvVolume + by) * 100) / 100, true)
+  tellVolume('🔇 已静音')
 }
 
 function mute() {
-  if (isMuted()) return setVolume(_kbLastVol)
-  _kbLastVol = _zvVolume
-  setVolume(0, '🔇 已静音（再按 M 恢复）')
+  toggleMute()
+  tellVolume('🔇 已静音（再按 M 恢复）')
 }
 
 /** Each returns false when it has nothing to act on: the key is then the browser's. */
@@ -54,8 +51,8 @@ const shortcuts: Record<string, (e: KeyboardEvent) => unknown> = {
   ' ': (e) => _plIdx >= 0 && (e.repeat || playPause()),
   ArrowLeft: (e) => seekBy(e.shiftKey ? -15 : -5),
   ArrowRight: (e) => seekBy(e.shiftKey ? 15 : 5),
-  ArrowUp: () => setVolume(_zvVolume + 0.05),
-  ArrowDown: () => setVolume(_zvVolume - 0.05),
+  ArrowUp: () => changeVolume(0.05),
+  ArrowDown: () => changeVolume(-0.05),
   m: mute,
 }
 
@@ -131,7 +128,6 @@ function onHeldEnter(e: KeyboardEvent) {
 
 export function startKeys() {
   addEventListener('keydown', onHeldEnter, true)
-  if (!isMuted()) _kbLastVol = _zvVolume
   // On the window, behind the layers' own handlers on the document.
   if (hasRemote) return addEventListener('keydown', onRemoteKey)
   addEventListener('keydown', onShortcut)

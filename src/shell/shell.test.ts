@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { playerAudio, startElement } from '../audio/element'
-import { _setVolume, _zvVolume } from '../audio/output'
+import { _setVolume, _zvVolume, toggleMute } from '../audio/output'
 import { _zvDialog, _zvDialogEl } from '../core/dialog/dialog'
 import { addLayer, openLayers } from '../core/layers'
 import { part } from '../core/markup'
@@ -277,6 +277,11 @@ test('keys move the song and the volume, and leave a focused button alone', asyn
   part('#settingsBtn').focus()
   await userEvent.keyboard('{ArrowDown}')
   expect(_zvVolume).toBe(0.95)
+  part('#settingsBtn').blur()
+  _setVolume(0.2, true)
+  toggleMute() // by the panel's button
+  await userEvent.keyboard('m')
+  expect(_zvVolume).toBe(0.2)
 })
 
 test('what was clicked does not keep the focus; by keyboard a panel gives it back', async () => {
@@ -290,6 +295,11 @@ test('what was clicked does not keep the focus; by keyboard a panel gives it bac
   await userEvent.keyboard('{Escape}')
   await expect.poll(() => part('#settingsPanel').className).not.toContain('closing')
   expect(focus()).toBe(document.body)
+
+  const entry = add('x', '', '<div role="menu"><button>').querySelector('button')
+  gear.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+  entry?.focus()
+  expect(focus()).toBe(entry)
 
   await userEvent.tab()
   gear.focus()

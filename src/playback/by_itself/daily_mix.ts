@@ -2,7 +2,7 @@ import { setStatus } from '../../core/status/status'
 import { clamp } from '../../core/text'
 import { _plLikedKeys } from '../../songs/favourites'
 import { _plKey } from '../../songs/key'
-import { _plItems, type PlaylistItem } from '../../songs/list'
+import { _plItems, type PlaylistItem, playMode, setPlayMode } from '../../songs/list'
 import { _zvCountOf, _zvPlayCounts } from '../heard/statistics'
 import { firstStartable } from '../startable'
 import { _plSrcPlayKey, setSrcKeys } from '../transport'
@@ -62,8 +62,9 @@ export function _zvDailyMix(n = 30): (Scored & { plays: number; days: number })[
     .slice(0, clamp(Number(n) || 30, 1, 50))
 }
 
-/** Plays songs in just this order, whatever the play mode. */
+/** Plays songs in just this order, whatever the play mode. Whoever repeats one song wants others now. */
 export function playInOrder(keys: readonly string[]) {
+  if (playMode() === 'one') setPlayMode('loop')
   setSrcKeys(keys, true)
   _plSrcPlayKey(firstStartable(keys) || (keys[0] ?? ''))
 }

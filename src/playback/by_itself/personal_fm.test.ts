@@ -5,7 +5,7 @@ import { startStatus } from '../../core/status/status'
 import { songStarted } from '../../songs/events'
 import { _plToggleLike } from '../../songs/favourites'
 import { _plKey } from '../../songs/key'
-import { _plItems, currentKey, type PlaylistItem, setItems, setPlayMode } from '../../songs/list'
+import { _plItems, currentKey, type PlaylistItem, playMode, setItems, setPlayMode } from '../../songs/list'
 import { _zvPlayCounts } from '../heard/statistics'
 import { _plPlay } from '../play'
 import { _plCaptureSrc, _plNext, _plNextPeekKey, _plSrcKeys } from '../transport'
@@ -98,7 +98,8 @@ const started = () =>
 
 test('songs follow without end; what the user leaves soon is remembered, what fails or ends is not', async () => {
   setItems(songs(60), 0)
-  expect(_zvFmStart()).toBe(40)
+  setPlayMode('one')
+  expect([_zvFmStart(), playMode()]).toEqual([40, 'loop'])
   const [first, , third] = fmHook.state().keys as [string, string, string]
   await sounds()
   _plNext(true)

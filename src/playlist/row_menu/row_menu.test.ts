@@ -1,8 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { startElement } from '../../audio/element'
+import { tone } from '../../../test/tone'
+import { playerAudio, startElement } from '../../audio/element'
 import { part } from '../../core/markup'
 import { startStatus } from '../../core/status/status'
 import { setOnlineList } from '../../online/cloud_rows'
+import { _plPause, isPlaying } from '../../playback/fades'
+import { _plPlay } from '../../playback/play'
+import { songTime } from '../../playback/position'
 import { listChanged } from '../../songs/events'
 import { _plIsLiked } from '../../songs/favourites'
 import { setItems } from '../../songs/list'
@@ -71,6 +75,22 @@ test('the menu of an own song, by keyboard, and within the window', async () => 
   expect([menu().matches('.on'), !!document.querySelector('.ctx-on')]).toEqual([false, false])
   setSelMode(true)
   expect([open(), menu().matches('.on')]).toEqual([false, false])
+})
+
+test('to play the song that plays changes nothing, and a paused one goes on', async () => {
+  const file = tone('x', 9)
+  setItems([{ name: 'x', file, size: file.size }], -1)
+  listChanged()
+  _plPlay(0)
+  await expect.poll(songTime).toBeGreaterThan(0.3)
+  open()
+  choose('播放')
+  expect(isPlaying()).toBe(true)
+  _plPause()
+  await expect.poll(() => playerAudio.paused).toBe(true)
+  open()
+  choose('播放')
+  await expect.poll(() => playerAudio.paused).toBe(false)
 })
 
 test("a library's song is downloaded, or its copy deleted", () => {

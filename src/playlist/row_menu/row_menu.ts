@@ -16,7 +16,7 @@ import { listEl } from '../list_state'
 import { panelToggled } from '../panel/panel'
 import { listRows } from '../render'
 import type { Song } from '../row'
-import { tapRow } from '../row_tap'
+import { playRow } from '../row_tap'
 import { _plDeleteSelected } from '../select/delete'
 import { _plSelMode } from '../selection'
 import { _zvSongInfo } from '../song_info/song_info'
@@ -38,12 +38,12 @@ interface Item {
 }
 
 /** What can be done with the row; what is missing here stays hidden. */
-function itemsOf(el: HTMLElement, row: ViewRow): Record<string, Item | undefined> {
+function itemsOf(row: ViewRow): Record<string, Item | undefined> {
   const { it, cloud } = row
   const key = _plKey(it)
   const liked = _plIsLiked(it)
   const items: Record<string, Item | undefined> = {
-    play: { run: () => tapRow(el, row) },
+    play: { run: () => playRow(row) },
     like: {
       text: liked ? '取消喜欢' : '加入我喜欢的',
       run() {
@@ -83,7 +83,7 @@ const buttons = () => [...menu().querySelectorAll<HTMLButtonElement>('.pl-ctx-it
 
 function _plCtxOpen(el: HTMLElement, row: ViewRow, at: { x: number; y: number }) {
   _plCtxClose()
-  const items = itemsOf(el, row)
+  const items = itemsOf(row)
   for (const button of buttons()) {
     const item = items[button.dataset.act as string]
     button.hidden = !item

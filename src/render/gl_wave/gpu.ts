@@ -58,6 +58,8 @@ export type Gpu = ReturnType<typeof makeGpu>
 
 /** Throws when the browser has no WebGL, or its driver refuses the programs. */
 export function makeGpu(canvas: HTMLCanvasElement) {
+  // WebKit on Linux shows the canvas as it is, black, in place of blending it with the picture.
+  if (/^Apple/.test(navigator.vendor) && /^Linux/.test(navigator.platform)) throw new Error('no blending')
   const wish: WebGLContextAttributes = {
     alpha: false,
     antialias: false,

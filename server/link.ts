@@ -20,6 +20,8 @@ const LATER = 60_000
 const MOST_FAILS = 3
 /** A page that reads this slowly misses frames, bytes. */
 const MOST_BEHIND = 1 << 16
+/** And one that asks on without fetching its answers is cut off, bytes. */
+const MOST_UNREAD = 8 << 20
 
 /** What is heard: a song of the library, or a test tone that climbs through the bands once in eight seconds. */
 interface Sound {
@@ -89,6 +91,7 @@ export function startLink({ port, name, songs, spectra, recognition }: Parts) {
   const sayTime = (page: WebSocket) => page.send(JSON.stringify({ type: 'level', at: clock() }))
 
   const say = (page: WebSocket, message: LinkMessage) => {
+    if (page.bufferedAmount > MOST_UNREAD) return page.terminate()
     if (still.has(page)) sayTime(page)
     page.send(JSON.stringify(message))
   }

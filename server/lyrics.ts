@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import type { LyricCandidate } from '../protocol/recognition'
 import type { Reader } from './jobs'
-import { queue } from './limits'
+import { few, queue } from './limits'
 import { decode, plain, type Sheet, stem } from './reading'
 import type { Song } from './song'
 import type { Songs } from './songs'
@@ -60,14 +60,17 @@ export function createLyrics(songs: Songs, read: Reader) {
     sheets = fresh
   }
 
-  async function candidates(found: Sheet[]): Promise<LyricCandidate[]> {
-    const list: LyricCandidate[] = []
-    for (const { cid, path, title, artist, duration } of found.slice(0, MOST_CANDIDATES)) {
-      const lrc = await readOwn(path).catch(() => '')
-      if (lrc) list.push({ cid, title, artist, source: 'local', duration, recommended: !list.length, lrc })
-    }
-    return list
-  }
+  /** Anybody may search, and the texts of a thousand searches at once would fill the memory. */
+  const atOnce = few(4)
+  const candidates = (found: Sheet[]) =>
+    atOnce(async () => {
+      const list: LyricCandidate[] = []
+      for (const { cid, path, title, artist, duration } of found.slice(0, MOST_CANDIDATES)) {
+        const lrc = await readOwn(path).catch(() => '')
+        if (lrc) list.push({ cid, title, artist, source: 'local', duration, recommended: !list.length, lrc })
+      }
+      return list
+    })
 
   function ranked(text: string) {
     const wanted = plain(text)

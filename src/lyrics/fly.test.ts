@@ -69,9 +69,14 @@ test('the line that is sung stands above the controls that cover the lower edge'
   expect(drawnAt(10, [[10, '一']])[0]?.py).toBeCloseTo(0.88 * (H - 100))
 })
 
-test('long lines are shrunk to the picture', () => {
+test.each([0, 0.4])('long lines are shrunk to what is free of the picture: %s is covered', (share) => {
+  hooks.coveredSide = () => share * W
+  onTestFinished(() => {
+    delete hooks.coveredSide
+  })
+  vi.spyOn(performance, 'now').mockReturnValue(1e9 * (1 + share))
   const [drawn] = drawnAt(20, [[20, '长'.repeat(15)]])
-  expect(drawn?.width).toBeCloseTo(0.88 * W)
+  expect(drawn?.width).toBeCloseTo(0.88 * (1 - share) * W)
 })
 
 test('tall and quick lines wait one behind the other: the next one is always seen, and none jumps', () => {

@@ -17,8 +17,10 @@ import { HAND, lvSetSpan, playhead, setFollow, trackHeight, view } from './axis'
 export interface Row {
   line: LyricLine
   el: HTMLElement
-  /** Where it was put last. */
-  top: string
+  /** Where it was put last: how far down its block, in percent, and pixels from there; the second that it shows. */
+  share: number
+  shift: number
+  sec: number
 }
 export interface Block {
   seg: LockSegment
@@ -84,7 +86,7 @@ function lvFillLines(block: Block) {
       const row = copyOf('lvMarkup', editable ? '.lv-line.ed' : '.lv-line:not(.ed)')
       if (editable) bindRow(block, line, row)
       else part('.lv-line-x', row).textContent = line.text || '· · ·'
-      return { line, el: row, top: '' }
+      return { line, el: row, share: Number.NaN, shift: 0, sec: Number.NaN }
     })
   box.append(...block.rows.map((row) => row.el))
   el.append(box)
@@ -119,6 +121,8 @@ function bindRow(block: Block, line: LyricLine, row: HTMLElement) {
     if (added) part('input', added.el).focus({ preventScroll: true })
   }
   part('.lv-line-del', row).onclick = () => {
+    // The second click of a double one on a lyric that the first has opened.
+    if (performance.now() - selectedAt < 500) return
     seg.lines = seg.lines.filter((other) => other !== line)
     linesChanged(block)
   }
@@ -141,9 +145,11 @@ export function reach(seg: LockSegment, time: number, least: number, end = seg.e
   return at
 }
 
+let selectedAt = 0
 /** `at`: the song's second where the user has tapped. */
 export function lvSetSel(seg: LockSegment | null, at?: number) {
   const before = view.sel
+  selectedAt = performance.now()
   view.sel = seg
   // The lines would run away under the finger.
   if (seg && view.follow) setFollow(false)
@@ -244,8 +250,9 @@ export function layBlock(block: Block) {
 
   const shown = rows.filter((row) => {
     const share = shareOf(seg, row.line.time)
-    row.el.hidden = (share < -2 || share > 102) && row !== written && !row.el.matches('.dragging')
-    return !row.el.hidden
+    const isCut = (share < -2 || share > 102) && row !== written && !row.el.matches('.dragging')
+    if (row.el.hidden !== isCut) row.el.hidden = isCut
+    return !isCut
   })
   // How close the lines come decides how much of them is shown.
   const gap = Math.min(secondsEach(shown) * scale, (height - HAND) / shown.length)
@@ -282,10 +289,11 @@ function layRows(
     const [row, own, share] = [rows[i] as Row, sizes[i] as number, shares[i] as number]
     const middle = Math.min(places[i] as number, free - own / 2)
     free = middle - own / 2
-    const top = `calc(${share.toFixed(3)}% + ${(middle - (share / 100) * height).toFixed(1)}px)`
-    if (top !== row.top) row.el.style.top = row.top = top
-    const { time } = row.line
+    const shift = Math.round(middle - (share / 100) * height)
+    if (share !== row.share || shift !== row.shift) row.el.style.top = `calc(${share}% + ${shift}px)`
     // A text and its translation have one time.
-    setText(part('.lv-line-t', row.el), rows[i - 1]?.line.time === time ? '' : leFmt(songTimeOf(seg, time)))
+    const sec = rows[i - 1]?.line.time === row.line.time ? Number.NaN : songTimeOf(seg, row.line.time)
+    if (!Object.is(sec, row.sec)) part('.lv-line-t', row.el).textContent = Number.isNaN(sec) ? '' : leFmt(sec)
+    Object.assign(row, { share, shift, sec })
   }
 }

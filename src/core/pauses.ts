@@ -12,3 +12,12 @@ export function pauses(workMs = 12) {
     since = performance.now()
   }
 }
+
+/** Resolves when the page has nothing else to do, after `most` ms at the latest. */
+export const idle = (most: number) =>
+  new Promise<void>((resolve) => {
+    // Out of sight nothing is held up, and browsers put off what is idle.
+    if (document.hidden) resolve()
+    else if ('requestIdleCallback' in window) requestIdleCallback(() => resolve(), { timeout: most })
+    else setTimeout(resolve, 50)
+  })

@@ -22,6 +22,16 @@ export function fmtTime(sec: number) {
   return `${two(Math.floor(tenths / 600))}:${((tenths % 600) / 10).toFixed(1).padStart(4, '0')}`
 }
 
+const STROKES: Record<string, string> = { ø: 'o', ł: 'l', đ: 'd' }
+/** A text as it is searched and sorted: in lower case, and without accents. */
+export const plain = (text: string) =>
+  text
+    .toLowerCase()
+    .normalize('NFD')
+    .replace(/[\u0300-\u036f]/g, '')
+    .normalize('NFC')
+    .replace(/[øłđ]/g, (sign) => STROKES[sign] as string)
+
 /** A structure that is an object and no list. */
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)

@@ -3,7 +3,7 @@ import { keep } from '../core/db/kept'
 import { event } from '../core/events'
 import { part } from '../core/markup'
 import { onStoredElsewhere, storedJson } from '../core/store'
-import { isRecord } from '../core/text'
+import { isRecord, plain } from '../core/text'
 
 // What the pieces of the song list share: tabs, rows, search, selection and reordering all go by it.
 
@@ -21,13 +21,13 @@ export function setTab(tab: Tab) {
   _plTab = tab
 }
 
-/** The search text as typed, and in lower case; '' for no search. */
+/** The search text as typed, and as it is looked for; '' for no search. */
 export let _plQueryRaw = ''
 export let _plQuery = ''
 export const queryChanged = event('queryChanged')
 export function setQuery(text: string) {
   _plQueryRaw = text.trim()
-  _plQuery = _plQueryRaw.toLowerCase()
+  _plQuery = plain(_plQueryRaw)
   queryChanged()
   viewChanged()
 }

@@ -16,6 +16,7 @@ import { _plMoveBarInit } from './order/move_bar'
 import { startMixCard } from './mix_card/mix_card'
 import { startMixControls } from './mix_controls/mix_controls'
 import { startMixTips } from './mix_controls/mix_tips'
+import { startNewNames } from './new_names'
 import { startNowPill } from './now_pill/now_pill'
 import { startPanel } from './panel/panel'
 import { startPlayingRow } from './playing_row'
@@ -34,6 +35,7 @@ export const playlistStarts = {
   startListState,
   startViews,
   startSongText,
+  startNewNames, // before the list is drawn: an opened one has its songs in their places
   startRender,
   startPlayingRow,
   startRowLengths,

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
-import { _zvGuessApply, _zvGuessList, _zvGuessTags } from './guess_tags'
+import { _zvGuessApply, _zvGuessList } from './fill_tags'
+import { _zvGuessTags } from './guess_tags'
 import { setItems } from './list'
-import { __zvTagSave, _zvTags } from './tags'
+import { __zvTagSave, _zvTag } from './tags'
 
 test.each([
   ['乐队 - 晴天', '乐队', '晴天'],
@@ -25,7 +26,7 @@ test('only what is missing is filled, and only where the name tells it', () => {
     ['乐队 - 夜曲|1', true, true],
   ])
   expect(_zvGuessApply(_zvGuessList())).toBe(2)
-  expect([_zvTags.get('Y - Z|1'), _zvTags.get('乐队 - 夜曲|1')]).toMatchObject([
+  expect([_zvTag(song('Y - Z')), _zvTag(song('乐队 - 夜曲'))]).toMatchObject([
     { t: 'X', a: 'Y' },
     { t: '夜曲', a: '乐队' },
   ])

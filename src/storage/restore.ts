@@ -21,6 +21,7 @@ import { setStatus } from '../core/status/status'
 import { listChanged } from '../songs/events'
 import { _plKey, nameOfKey, sizeOfKey } from '../songs/key'
 import { _plItems, currentItem, type PlaylistItem, setItems } from '../songs/list'
+import { savedTags } from '../songs/tags'
 import { _BIG_LOCAL_MIN, isBigSong } from './big_files'
 import { isWholeMeta } from './big_store'
 import {
@@ -123,7 +124,7 @@ async function restoreSongs(before: Set<PlaylistItem>, privateStore?: Promise<un
   const stock = await takeStock().catch(takeStock)
   // The record comes last: another tab that is importing names its songs there before it stores them.
   const record = await readLibrary().catch(() => null)
-  await privateStore
+  await Promise.all([privateStore, savedTags])
   const found = new Map<string, PlaylistItem>()
   const inFolder = new Map(folder.map((item) => [_plKey(item), item]))
   const lost: SongLibraryEntry[] = []

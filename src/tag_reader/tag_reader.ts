@@ -1,42 +1,31 @@
 import { parseBlob, selectCover } from 'music-metadata'
+import { mended } from './mended'
+import { canDraw, small } from './small'
 
-// Reads the tags of a file. A script of its own, which loads with the first song that needs it.
+// Reads the tags of files, in a thread of its own, which begins with the first song that needs it.
 
 export interface FileTags {
-  title: string
-  artist: string
-  album: string
+  t: string
+  a: string
+  al: string
   picture?: Blob
 }
 
-declare global {
-  interface Window {
-    zvTagReader?: typeof readTags
-  }
+/** What the page sends, with a port for the answer: null when the file cannot be read. */
+export interface Question {
+  file: Blob
+  /** Its picture is wanted too. */
+  picture: boolean
 }
-
-/** Tags of old files say nothing about their alphabet, and come as if each byte were a letter: "ÇçÌì" is 晴天. */
-export function mended(text = '') {
-  const bytes = Uint8Array.from(text, (sign) => sign.charCodeAt(0))
-  const pairs = /[\x80-\xff]/.test(text) && /^(?:[\0-\x7f]|[\x80-\xff]{2})*$/.test(text)
-  if (!pairs) return text.trim()
-  try {
-    return new TextDecoder('gbk', { fatal: true }).decode(bytes).trim()
-  } catch {
-    return text.trim()
-  }
-}
-
-const PIECE = 1024 * 1024
 
 /** The parser asks for a few bytes at a time, and each question costs far more than the bytes: it is answered out of
- *  larger pieces, the first of which mostly has the cover too. */
-function inPieces(file: Blob) {
+ *  larger pieces, the first of which mostly has all that is wanted. */
+function inPieces(file: Blob, length: number) {
   let from = 0
   let piece = new Uint8Array()
   const read = async (start: number, end: number) => {
     if (start < from || end > from + piece.length) {
-      piece = new Uint8Array(await file.slice(start, Math.max(end, start + PIECE)).arrayBuffer())
+      piece = new Uint8Array(await file.slice(start, Math.max(end, start + length)).arrayBuffer())
       from = start
     }
     return piece.slice(start - from, end - from).buffer
@@ -46,17 +35,21 @@ function inPieces(file: Blob) {
   return { size, type, slice } as unknown as Blob
 }
 
-async function readTags(file: Blob): Promise<FileTags> {
-  const { common } = await parseBlob(inPieces(file), { duration: false })
-  const { title, artist, album, picture } = common
-  const cover = selectCover(picture)
+async function readTags({ file, picture }: Question): Promise<FileTags> {
+  const bytes = inPieces(file, picture ? 1024 * 1024 : 64 * 1024)
+  const { common } = await parseBlob(bytes, { duration: false, skipCovers: !picture })
+  const cover = selectCover(common.picture)
   const type = /^image\/[a-z\d+.-]+$/i.test(cover?.format ?? '') ? cover?.format : 'image/jpeg'
+  const whole = cover?.data.length && new Blob([new Uint8Array(cover.data)], { type })
+  const shown = whole && canDraw ? await small(whole).catch(() => null) : whole
   return {
-    title: mended(title),
-    artist: mended(artist),
-    album: mended(album),
-    ...(cover?.data.length && { picture: new Blob([new Uint8Array(cover.data)], { type }) }),
+    t: mended(common.title),
+    a: mended(common.artist),
+    al: mended(common.album),
+    ...(shown && { picture: shown }),
   }
 }
 
-window.zvTagReader = readTags
+addEventListener('message', async ({ data, ports: [answer] }: MessageEvent<Question>) =>
+  answer?.postMessage(await readTags(data).catch(() => null)),
+)

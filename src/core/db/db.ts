@@ -116,11 +116,18 @@ export const idbGet = <T = unknown>(store: StoreName, key: string): Promise<T | 
   _idbReq(store, 'readonly', (s) => s.get(key)) as Promise<T | undefined>
 
 export const idbPut = (store: StoreName, key: string, value: unknown): Promise<void> =>
+  idbPutAll(store, [[key, value]])
+
+/** Stores several values, all or none. */
+export const idbPutAll = (
+  store: StoreName,
+  entries: readonly (readonly [key: string, value: unknown])[],
+): Promise<void> =>
   _idbReq(store, 'readwrite', async (s) => {
-    const put = s.put(value, key)
+    const puts = entries.map(([key, value]) => s.put(value, key))
     // Else the transaction would end, and others begin, only when a busy page has heard of it.
     s.transaction.commit()
-    await put
+    await Promise.all(puts)
   })
 
 export const idbDelete = (store: StoreName, key: string): Promise<void> =>

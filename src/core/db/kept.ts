@@ -1,5 +1,5 @@
 import { store, stored, storeJson } from '../store'
-import { _idb, _idbReq, idbEntries, idbGet } from './db'
+import { _idb, _idbReady, idbEntries, idbGet, idbPutAll } from './db'
 
 // Records that a person would miss: likes, counts, tags, the order of songs. Browsers write their small storage late:
 // one that is killed loses minutes of it. So each record also goes to the database at once, and the start takes the
@@ -40,21 +40,23 @@ function write() {
     waiting.delete(key)
     busy.add(key)
   }
-  void _idbReq('meta', 'readwrite', async (meta) => {
-    const puts = records.flatMap(([key, { value, at }]) => [
-      meta.put(value, copyKey(key)),
-      meta.put(at, timeKey(key)),
-    ])
-    // Else it would wait until the page has a moment to hear of each.
-    meta.transaction.commit()
-    await Promise.all(puts)
-  })
+  void idbPutAll(
+    'meta',
+    records.flatMap(([key, { value, at }]) => [[copyKey(key), value] as const, [timeKey(key), at] as const]),
+  )
     .catch(() => {}) // the small storage has it
     .then(() => {
       for (const [key] of records) busy.delete(key)
       write()
     })
 }
+
+let compared = () => {}
+/** The small storage has what is newest, as far as the database could tell. */
+export const keptCompared = new Promise<void>((resolve) => {
+  compared = resolve
+  _idbReady.catch(resolve)
+})
 
 const isEmpty = (text: string | null) => !text || text === '[]' || text === '{}'
 
@@ -78,6 +80,7 @@ export async function restoreKept(): Promise<string[]> {
   early = null
   // As if another tab had written them.
   for (const key of newer) dispatchEvent(new StorageEvent('storage', { key }))
+  compared()
   write()
   return newer
 }

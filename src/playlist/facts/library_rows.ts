@@ -2,7 +2,9 @@ import { _zvDialog } from '../../core/dialog/dialog'
 import { layerOpened } from '../../core/layers'
 import { setStatus } from '../../core/status/status'
 import { openRow } from '../../shell/settings/row'
-import { _zvGuessApply, _zvGuessList, _zvGuessTags } from '../../songs/guess_tags'
+import { _zvGuessApply, _zvGuessList } from '../../songs/fill_tags'
+import { _zvGuessTags } from '../../songs/guess_tags'
+import { namesToCome } from '../../storage/song_names'
 import { factsDialog } from './facts'
 import { _zvLibStats, _zvLibStatsText } from './library_stats'
 import { _zvStorageShow, _zvStorageStats, _zvStorageText, _zvStorageValue } from './storage_stats'
@@ -14,8 +16,9 @@ const SAMPLES = 5
 const LATER_MS = 1500
 
 function _zvGuessShow() {
-  const list = _zvGuessList(GUESSES)
   const title = '🏷 文件名补标签'
+  if (namesToCome()) return void _zvDialog(title, '正在读取歌曲自带的标签，读完再补。')
+  const list = _zvGuessList(GUESSES)
   if (!list.length)
     return void _zvDialog(
       title,
@@ -67,6 +70,7 @@ export function startLibraryRows() {
   window.__zvGuessValPaint = openRow('guessRow', {
     open: _zvGuessShow,
     text() {
+      if (namesToCome()) return '读取标签中…'
       const n = _zvGuessList(GUESSES).length
       return n ? `${n} 首可补` : '无需补全'
     },

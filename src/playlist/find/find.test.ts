@@ -21,18 +21,20 @@ test.each([
   ['ac/dc', ['AC/DC 北京']],
   ['ac/', ['AC/DC 北京']],
   ['k-t', []],
+  ['arger', ['Ärger']],
+  ['ÁRG', ['Ärger']],
 ])('"%s" finds %j', (query, found) => {
-  setItems([{ name: '海阔天空', artist: '乐队' }, ...titled('Love Her', 'AC/DC 北京')], -1)
+  setItems([{ name: '海阔天空', artist: '乐队' }, ...titled('Love Her', 'AC/DC 北京', 'Ärger')], -1)
   setQuery(query)
   expect(shown()).toEqual(found)
 })
 
 test('songs stand by the reading of their titles; a new title has its place and is found at once, as is its artist', () => {
-  const songs = titled('7 days', 'Alpha', '爱情', '🎵 beta', '阿雕', '七夕', '')
+  const songs = titled('7 days', 'Alpha', '爱情', '🎵 beta', '阿雕', '七夕', '', 'Ärger')
   setItems(songs, -1)
-  expect(shown()).toEqual(['阿雕', '爱情', 'Alpha', '🎵 beta', '七夕', '', '7 days'])
+  expect(shown()).toEqual(['阿雕', '爱情', 'Alpha', 'Ärger', '🎵 beta', '七夕', '', '7 days'])
   __zvTagSave('7 days|1', { t: '白日', a: '周末' })
-  expect(shown().indexOf('7 days')).toBe(3)
+  expect(shown().indexOf('7 days')).toBe(4)
   for (const query of ['bairi', '周末', 'zhoumo']) {
     setQuery(query)
     expect(shown()).toEqual(['7 days'])

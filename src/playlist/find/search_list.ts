@@ -3,6 +3,7 @@ import { _isRot90 } from '../../core/page'
 import { _TOUCH_DEV } from '../../core/platform/platform'
 import { rowFor } from '../../core/row_keys'
 import { onStoredElsewhere, storedJson, storeJson } from '../../core/store'
+import { plain } from '../../core/text'
 import { _plOnlineList } from '../../online/cloud_rows'
 import { _plTab } from '../list_state'
 import { _plView } from '../views'
@@ -87,9 +88,9 @@ function suggestion({ name, art, kind }: Suggestion, i: number) {
 
 /** Writes a name, with what was typed in bold. */
 function _sugHi(el: HTMLElement, name: string, text: string) {
-  const lower = name.toLowerCase()
+  const lower = plain(name)
   // Some letters change their length with their case: the places would not fit any more.
-  const from = lower.length === name.length ? lower.indexOf(text.toLowerCase()) : -1
+  const from = lower.length === name.length ? lower.indexOf(plain(text)) : -1
   if (from < 0) return el.append(name)
   const to = from + text.length
   el.append(name.slice(0, from), make('.psh-hl', name.slice(from, to)), name.slice(to))

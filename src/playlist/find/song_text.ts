@@ -1,4 +1,6 @@
+import { idle } from '../../core/pauses'
 import { _zvFullOf, _zvInitials, _zvPyReady } from '../../core/pinyin/pinyin'
+import { plain } from '../../core/text'
 import type { OnlineItem } from '../../online/rows'
 import type { PlaylistItem } from '../../songs/list'
 import { _plItems } from '../../songs/list'
@@ -10,16 +12,13 @@ import { _plQueryTokens } from '../list_state'
 
 type Song = PlaylistItem | OnlineItem
 
-/** A text in lower case, and with it, once it is needed, the ways to type it. */
+/** A text in lower case and without accents, and with it, once it is needed, the ways to type it. */
 interface Text {
   plain: string
   typed?: string
 }
 const text = (...parts: unknown[]): Text => ({
-  plain: parts
-    .map((part) => part ?? '')
-    .join(' ')
-    .toLowerCase(),
+  plain: plain(parts.map((part) => part ?? '').join(' ')),
 })
 
 /** What is known of one song. */
@@ -27,15 +26,13 @@ interface SongText {
   /** As shown. */
   title: string
   artist: string
-  /** The title in lower case. */
+  /** The title in lower case and without accents. */
   lower: string
   /** Everything that the list finds it by. */
   all: Text
   /** Title and artist: what suggestions are found by. */
   name: Text
   by: Text
-  /** By this it is sorted: its letter's rank, then the pinyin of its title. */
-  place?: string
 }
 
 const known = new WeakMap<Song, { revision: number; tag: SongTags | null; is: SongText }>()
@@ -54,7 +51,7 @@ export function songText(song: Song): SongText {
   const is = {
     title,
     artist: singer,
-    lower: title.toLowerCase(),
+    lower: plain(title),
     all: text(name, artist, album, fname, title, singer, tag?.al),
     name: text(title, singer),
     by: text(singer),
@@ -91,21 +88,16 @@ const FIRST_MS = 6000
 const STEP = 120
 
 /** Works out the pinyin of all songs in idle time, so that the first search need not. */
-export function startSongText() {
-  let at = 0
-  const step = () => {
-    const hit = finder(['aa'])
+export async function startSongText() {
+  await _plLibReady
+  await new Promise((resolve) => setTimeout(resolve, FIRST_MS))
+  const hit = finder(['aa'])
+  for (let at = 0; at < _plItems.length; at += STEP) {
+    await idle(2000)
     for (const song of _plItems.slice(at, at + STEP)) {
       const { all, name } = songText(song)
       hit(all)
       hit(name)
     }
-    at += STEP
-    if (at < _plItems.length) soon()
   }
-  const soon = () => {
-    if ('requestIdleCallback' in window) requestIdleCallback(step, { timeout: 2000 })
-    else setTimeout(step, 700)
-  }
-  void _plLibReady.then(() => setTimeout(soon, FIRST_MS))
 }

@@ -1,3 +1,4 @@
+import { plain } from '../../core/text'
 import type { OnlineItem } from '../../online/rows'
 import type { PlaylistItem } from '../../songs/list'
 import { finder, songText } from './song_text'
@@ -14,7 +15,7 @@ export interface Suggestion {
 
 /** What a text could mean: songs, first those whose title is the text or begins with it, then artists. */
 export function _sugBuild(text: string, songs: Iterable<PlaylistItem | OnlineItem>): Suggestion[] {
-  const query = text.trim().toLowerCase()
+  const query = plain(text.trim())
   if (!query) return []
   const hit = finder(query.split(/\s+/))
   const seen = new Set<string>()

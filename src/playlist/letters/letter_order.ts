@@ -1,5 +1,5 @@
 import { _zvFullOf, _zvInitials } from '../../core/pinyin/pinyin'
-import { tagsRevision } from '../../songs/tags'
+import { orderRevision } from '../../songs/tags'
 import { songText } from '../find/song_text'
 import { _plOrder, _plQuery, type Tab } from '../list_state'
 import type { ViewRow } from '../views'
@@ -10,14 +10,22 @@ import type { ViewRow } from '../views'
 const LETTERS = [...'ABCDEFGHIJKLMNOPQRSTUVWXYZ#']
 export const _plAzRank = (letter: string) => (LETTERS.indexOf(letter) + LETTERS.length) % LETTERS.length
 
+/** Songs keep their places while files tell their names. */
+const places = new WeakMap<ViewRow['it'], { revision: number; title: string; place: string }>()
+
 /** The letter's rank as one sign, and behind it the title's pinyin: sorted as texts, the songs stand in order. */
 function placeOf({ it }: ViewRow) {
-  const one = songText(it)
-  if (one.place === undefined) {
-    const rank = _plAzRank(_zvInitials(one.title).charAt(0).toUpperCase())
-    one.place = String.fromCharCode(65 + rank) + _zvFullOf(one.title)
+  const had = places.get(it)
+  if (had?.revision === orderRevision) return had.place
+  const { lower: title } = songText(it)
+  if (had?.title === title) {
+    had.revision = orderRevision
+    return had.place
   }
-  return one.place
+  const rank = _plAzRank(_zvInitials(title).charAt(0).toUpperCase())
+  const place = String.fromCharCode(65 + rank) + _zvFullOf(title)
+  places.set(it, { revision: orderRevision, title, place })
+  return place
 }
 export const _plAzLetterOf = (row: ViewRow) => LETTERS[placeOf(row).charCodeAt(0) - 65] as string
 
@@ -40,10 +48,10 @@ const same = (a: readonly ViewRow[], b: readonly ViewRow[]) =>
   a === b || (a.length === b.length && a.every(({ it, idx }, i) => it === b[i]?.it && idx === b[i]?.idx))
 
 export function _zvSortApply(rows: readonly ViewRow[], tab: Tab): readonly ViewRow[] {
-  if (!_zvAzTabOk(tab) || _plOrder[tab]?.length) return rows
+  if (tab === 'recent' || _plOrder[tab]?.length) return rows
   const had = last.get(tab)
-  if (had?.revision === tagsRevision && same(had.rows, rows)) return had.sorted
+  if (had?.revision === orderRevision && same(had.rows, rows)) return had.sorted
   const sorted = _plAzSortView(rows)
-  last.set(tab, { revision: tagsRevision, rows, sorted })
+  last.set(tab, { revision: orderRevision, rows, sorted })
   return sorted
 }

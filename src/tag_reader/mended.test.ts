@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { mended } from './tag_reader'
+import { mended } from './mended'
 
 test.each([
   ['ÇçÌì', '晴天'],

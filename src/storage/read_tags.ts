@@ -1,0 +1,44 @@
+import type { FileTags, Question } from '../tag_reader/tag_reader'
+
+/** A file that takes longer has caught the reader. */
+const MOST_MS = 30_000
+/** The reader's thread ends so long after the last question. */
+const IDLE_MS = 5000
+
+let reader: Worker | null = null
+let timer = 0
+function end() {
+  reader?.terminate()
+  reader = null
+}
+
+/** The titles of a file, and its picture if that is wanted; null when it cannot be read. One file at a time. Rejects when
+ *  the reader does not load. */
+function ask(question: Question) {
+  reader ??= new Worker(`tag_reader.js?v=${VERSION}`)
+  const worker = reader
+  clearTimeout(timer)
+  return new Promise<FileTags | null>((resolve, reject) => {
+    const { port1, port2 } = new MessageChannel()
+    port1.onmessage = ({ data }) => resolve(data)
+    worker.onerror = () => {
+      end()
+      reject(new Error('the tag reader does not load'))
+    }
+    timer = window.setTimeout(() => {
+      end()
+      resolve(null)
+    }, MOST_MS)
+    worker.postMessage(question, [port2])
+  }).finally(() => {
+    clearTimeout(timer)
+    timer = window.setTimeout(end, IDLE_MS)
+  })
+}
+
+let last: Promise<unknown> = Promise.resolve()
+export function readTags(file: Blob, picture: boolean) {
+  const answer = last.then(() => ask({ file, picture }))
+  last = answer.catch(() => {})
+  return answer
+}

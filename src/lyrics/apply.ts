@@ -21,14 +21,20 @@ import { lyrics, setLyrics } from './lyric_state'
 /** A lyric with times has come on screen, from elsewhere than a locked stretch. */
 export const timedLyric = event('timedLyric')
 
+const LOCKED = '🔒 锁定'
 const LABELS: Record<string, string> = {
+  cloud: LOCKED,
+  library: LOCKED,
   netease: '☁ 网易云',
   manual_netease: '☁ 网易云',
   audd: '🎵 识别',
   acr: '🎵 识别',
   manual_lrclib: '🎵 识别',
 }
-const labelOf = (source: string) => (source.includes('_auto') ? '🔄 自动' : (LABELS[source] ?? '🔍 手动'))
+function labelOf(source: string) {
+  if (source.includes('_auto')) return '🔄 自动'
+  return source.endsWith('_locked') ? LOCKED : (LABELS[source] ?? '🔍 手动')
+}
 
 /** Puts lyrics on screen, wherever they come from: the desktop program, a recognition, a search, a stored lock. */
 export function applyLyrics(message: Omit<LyricsMessage, 'type'>) {

@@ -127,13 +127,18 @@ test('the lyric on screen is locked once, where it stands, with the correction b
   expect(ahead()).toBeCloseTo(before, 2)
 })
 
-test('outside of its stretches a locked song shows what was locked last', async () => {
-  locks.set(_plKey(item), { segments: [seg(200, 240, 'late')] })
+test('outside of its stretches a locked song shows what was locked last, where it stands in them', async () => {
   const snapshot = { lrc: '[0:0]a', title: 'stored', artist: '', source: 'x_locked', ts: 1, locked: true }
   snapshots.set(_plKey(item), snapshot)
-  await play(30)
-  await expect.poll(() => lyrics.title).toBe('stored')
-  expect(ahead()).toBeCloseTo(0, 1)
+  for (const [title, from] of [
+    ['late', 0],
+    ['stored', 190],
+  ] as const) {
+    locks.set(_plKey(item), { segments: [seg(200, 240, title, 10)] })
+    await play(30)
+    await expect.poll(() => lyrics.title).toBe('stored')
+    expect([ahead(), status()]).toEqual([expect.closeTo(-from, 1), '🔒 锁定: stored -  (1 行同步歌词)'])
+  }
 })
 
 test('an unlocked place keeps its lyric on screen, and the lock does not come back', async () => {

@@ -211,14 +211,19 @@ function endPlayedOut(now: number) {
   _plEndManual()
 }
 
-/** Shows the lyric that was locked last, where no segment has its own. */
+/** Shows the lyric that was locked last, where no segment has its own. Where it comes in a segment, too, it stands as it
+ *  does there: else it would run once too early. */
 export function _plMaybeApplyCurLrc(key: string) {
   const snapshot = _plCurLrcs.get(key)
   const now = songTime()
   if (!snapshot?.lrc || snapshot.locked !== true || manualNow()) return
-  if (_plLocks.get(key)?.segments.some((seg) => covers(seg, now))) return
+  const segments = _plLocks.get(key)?.segments ?? []
+  if (segments.some((seg) => covers(seg, now))) return
   const { source, title, artist, lrc } = snapshot
-  applyLyrics({ source: source || 'cloud', title, artist, lrc, audio_offset_sec: now })
+  const same = segments.filter((seg) => seg.title === title && seg.artist === artist)
+  const seg = same.find(({ start }) => start > now) ?? same.at(-1)
+  const zero = seg ? seg.start - (seg.alignOffsetSec || 0) : 0
+  applyLyrics({ source: source || 'cloud', title, artist, lrc, audio_offset_sec: now - zero })
 }
 
 export function startLockMonitor() {

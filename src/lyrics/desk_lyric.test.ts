@@ -27,7 +27,7 @@ test('the desktop’s lyric window shows what is sung and follows its switch', a
   element.startElement()
   startDeskLyric()
   expect(calls).toEqual(['show'])
-  const lines = [10, 20].map((time) => ({ time, text: `at ${time}` }))
+  const lines = [10, 20].flatMap((time) => [`at ${time}`, 'translated'].map((text) => ({ time, text })))
   setLyrics({ lines, title: 'a', artist: 'b' })
   const shown = window.__zvDeskLyric?.snapshot
   setLyricSec(5)

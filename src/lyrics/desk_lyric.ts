@@ -4,7 +4,7 @@ import { inDesktopShell } from '../core/platform/platform'
 import { storedFlag, storeFlag } from '../core/store'
 import { songLength, songTime } from '../playback/position'
 import { currentSongSec } from './clock'
-import { _lrcIdxAt, lyrics } from './lyric_state'
+import { _lrcIdxAt, heardOf, lyrics } from './lyric_state'
 
 // The desktop shell can show the lyric in a window of its own, above all others. The page tells it what to show.
 
@@ -62,14 +62,14 @@ function ask<T>(what: (shell: LyricWindow) => T): T | null {
 }
 
 function snapshot(): DeskLyricSnapshot {
-  const { lines: all, hidden, title, artist } = lyrics
-  const lines = hidden ? [] : all
+  const { sung, hidden, title, artist } = lyrics
+  const lines = hidden ? [] : sung
   const now = currentSongSec()
   const first = lines[0]
   const at = first && first.time <= now ? _lrcIdxAt(now, lines) : -1
   return {
-    cur: lines[at]?.text ?? '',
-    next: lines[at + 1]?.text ?? '',
+    cur: heardOf(lines[at]),
+    next: heardOf(lines[at + 1]),
     title: title || '',
     artist: artist || '',
     playing: !playerAudio.paused,

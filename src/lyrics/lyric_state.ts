@@ -65,6 +65,9 @@ function joinRows(lines: readonly LyricLine[]) {
   return sung
 }
 
+/** What one hears of a line, without its translation. */
+export const heardOf = (line?: LyricLine) => line?.text.trim().split('\n')[0] ?? ''
+
 // Nobody is told when the lyric moves: whoever draws it asks the clock each time.
 
 export function timeLyrics(sec: number, at: number, songOffsetSec: number | null) {

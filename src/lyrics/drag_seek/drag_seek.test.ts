@@ -69,6 +69,20 @@ test('within a locked stretch the place is kept with the lock', () => {
   expect(seg.alignOffsetSec).toBeCloseTo(-15, 1)
 })
 
+test('who lets go beside the buttons, or pulls the lines back to their place, changes nothing', () => {
+  pull(W / 2 - 20, 3 * pitch())
+  pull(0, 3 * pitch(), { meanwhile: () => point('pointermove', 0, 4, 'mouse') })
+  // The list was at its end, and the lines are back before the finger is.
+  pull(0, 20 * pitch(), { meanwhile: () => point('pointermove', 0, 10 * pitch(), 'mouse') })
+  expect(currentSongSec()).toBeCloseTo(105, 1)
+})
+
+test('the first line is taken before it has come, by a pull against the end of the list', () => {
+  setLyricSec(-5)
+  pull(0, pitch())
+  expect(currentSongSec()).toBeCloseTo(0, 1)
+})
+
 test('Escape, another lyric and a lost finger change nothing', () => {
   const ends = [
     () => document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true })),

@@ -9,7 +9,7 @@ import { clamp, fmtTime } from '../../core/text'
 import { _plLockActive, currentSongSec, manualNow } from '../clock'
 import { _onLockLyricsClick, _plUnlockCurrentLyrics } from '../lock_monitor'
 import { _plLocksSave } from '../locks'
-import { _lrcIdxAt, type LyricLine, lyrics, lyricsChanged, shiftLyrics } from '../lyric_state'
+import { _lrcIdxAt, heardOf, type LyricLine, lyrics, lyricsChanged, shiftLyrics } from '../lyric_state'
 import { drawList, MIDDLE, pitch, seekUnit } from './list'
 
 // The lyric is put right by hand. A press on the middle of the picture and a drag lay all lines over it; the one that
@@ -23,8 +23,8 @@ declare module '../../core/hooks' {
   }
 }
 
-/** What letting go does, beside putting the lyric right. */
-type Zone = 'edit' | 'lock' | 'unlock' | null
+/** What letting go does, in place of putting the lyric right. Beside the buttons it does nothing. */
+type Zone = 'edit' | 'lock' | 'beside' | 'unlock' | null
 
 interface DragSeek {
   /** The line that was sung when it began, and the one in the band. */
@@ -32,9 +32,12 @@ interface DragSeek {
   at: number
   /** How far the list was pulled; down is positive. */
   scrollY: number
+  /** Where it began. */
+  x: number
+  y: number
   lastY: number
-  /** It was once more than a tap. */
-  moved: boolean
+  /** The lines have left their place; they may be back. */
+  left: boolean
   zone: Zone
 }
 let drag: DragSeek | null = null
@@ -81,9 +84,9 @@ function _onCanvasDragSeekDown(e: PointerEvent) {
           return
         }
         if (Math.hypot(dx, dy) < SLACK) return
-        beginDragSeek(from.y)
+        beginDragSeek(from, now.pointerType === 'touch')
       }
-      updateDragSeek(x, y, x - from.x)
+      updateDragSeek(x, y)
     },
     { signal },
   )
@@ -106,16 +109,15 @@ function _onCanvasDragSeekDown(e: PointerEvent) {
   )
 }
 
-function beginDragSeek(y: number) {
+function beginDragSeek({ x, y }: { x: number; y: number }, byTouch: boolean) {
   const now = _lrcIdxAt(currentSongSec(), lyrics.sung)
-  drag = { from: now, at: now, scrollY: 0, lastY: y, moved: false, zone: null }
+  drag = { from: now, at: now, scrollY: 0, x, y, lastY: y, left: false, zone: null }
   const el = overlay()
   el.className = `on${W > H ? '' : ' seek-upright'}`
   el.style.height = `${H}px`
   el.style.setProperty('--hs', `${seekUnit()}px`)
-  part('.seek-hint', el).textContent = hasSides()
-    ? '上下拖动对齐 · 移到屏幕右边锁定歌词 · 左拖解除锁定 · Esc 取消'
-    : '上下拖动对齐 · Esc 取消'
+  const sides = hasSides() ? ' · 移到屏幕右边锁定歌词 · 左拖解除锁定' : ''
+  part('.seek-hint', el).textContent = `上下拖动对齐${sides} · ${byTouch ? '拖回原处' : 'Esc '}取消`
   showSides(0, 0)
 }
 
@@ -132,24 +134,25 @@ const holds = (el: HTMLElement, x: number, y: number) =>
   y >= el.offsetTop &&
   y <= el.offsetTop + el.offsetHeight
 
-/** `dx`: the way from the press. */
-function updateDragSeek(x: number, y: number, dx: number) {
+function updateDragSeek(x: number, y: number) {
   if (!drag) return
   const { sung } = lyrics
   drag.scrollY += y - drag.lastY
   drag.lastY = y
-  drag.moved ||= Math.abs(drag.scrollY) > SLACK
   drag.scrollY = clamp(drag.scrollY, -(sung.length - 1 - drag.from) * pitch(), drag.from * pitch())
   drag.at = clamp(drag.from - Math.round(drag.scrollY / pitch()), 0, sung.length - 1)
+  drag.left ||= !isNear(drag.scrollY)
   if (!hasSides()) return showSides(0, 0)
 
   const el = overlay()
   const [edit, lock] = [part('.edit', el), part('.lock', el)]
   const near = 48 * seekUnit()
-  const gate = edit.offsetLeft - near
+  // A thumb moves in an arc, and on phones the buttons are close.
+  const gate = Math.max(edit.offsetLeft, drag.x + 2 * near) - near
+  const dx = x - drag.x
   const far = Math.max(110, 150 * seekUnit())
   drag.zone = null
-  if (x > gate) drag.zone = holds(edit, x, y) ? 'edit' : holds(lock, x, y) ? 'lock' : null
+  if (x > gate) drag.zone = holds(edit, x, y) ? 'edit' : holds(lock, x, y) ? 'lock' : 'beside'
   else if (dx < -far) drag.zone = 'unlock'
   showSides(clamp((x - gate) / near, 0, 1), clamp((-dx - 24) / (far - 24), 0, 1))
 }
@@ -165,11 +168,19 @@ function showSides(right: number, left: number) {
     part(`.${zone}`, el).classList.toggle('armed', zone === drag?.zone)
 }
 
-function release({ zone, moved, at }: DragSeek) {
+/** That close to its place, a line counts as there. */
+const isNear = (way: number) => Math.abs(way) <= pitch() / 4
+
+/** Letting go leaves the lyric where it is. A push against the end of the list means its last line. */
+const changesNothing = ({ zone, scrollY, left, y, lastY }: DragSeek) =>
+  zone === 'beside' || (isNear(scrollY) && (left || isNear(lastY - y)))
+
+function release(drag: DragSeek) {
+  const { zone, at } = drag
   if (zone === 'edit') hooks.openLockEditor?.()
   else if (zone === 'lock') _onLockLyricsClick('picture')
   else if (zone === 'unlock') _plUnlockCurrentLyrics()
-  else if (moved) commitDragSeek(lyrics.sung[at])
+  else if (!changesNothing(drag)) commitDragSeek(lyrics.sung[at])
 }
 
 /** This line is heard now. */
@@ -177,7 +188,7 @@ function commitDragSeek(line?: LyricLine) {
   if (!line) return
   const offset = line.time - (currentSongSec() - lyrics.userOffsetSec)
   shiftLyrics(offset)
-  const words = (line.text.split('\n')[0] as string).trim()
+  const words = heardOf(line)
   const label = `🎯 拖拽对齐到 ${fmtTime(line.time)}「${words.slice(0, 14)}${words.length > 14 ? '…' : ''}」`
   if (manualNow()) return setStatus(`${label}（本次播放临时生效）`)
   const told = `偏移 ${offset.toFixed(1)}s`
@@ -193,7 +204,9 @@ export function drawDragSeek(ctx: CanvasRenderingContext2D) {
   drawList(ctx, drag)
   const line = lyrics.sung[drag.at]
   if (!line) return
-  const told = `${fmtTime(line.time)}　·　${drag.at + 1} / ${lyrics.sung.length} 行`
+  const told = changesNothing(drag)
+    ? '松手不作改动'
+    : `${fmtTime(line.time)}　·　${drag.at + 1} / ${lyrics.sung.length} 行`
   const el = part('.seek-at', overlay())
   if (el.textContent !== told) el.textContent = told
 }

@@ -1,7 +1,7 @@
 import { H, W } from '../../core/layout/layout'
 import { clamp } from '../../core/text'
 import { cachedSprite, checkInk, getLyricSprite, type LyricSprite, ROW_PITCH, spriteKey } from '../glyphs'
-import { lyrics } from '../lyric_state'
+import { heardOf, lyrics } from '../lyric_state'
 
 /** Middle of the lyric, in heights of the picture; from one line to the next. */
 export const MIDDLE = 0.46
@@ -12,7 +12,7 @@ export const pitch = () => 58 * seekUnit()
 const PATIENCE_MS = 6
 
 /** What one hears: with its translation a line would be too small to read. */
-const wordsAt = (i: number) => lyrics.sung[i]?.text.trim().split('\n')[0] || '· · ·'
+const wordsAt = (i: number) => heardOf(lyrics.sung[i]) || '· · ·'
 
 /** All lines over the dimmed picture, the chosen one in the band. */
 export function drawList(

@@ -14,6 +14,7 @@ import { startAccount } from './server/account'
 import { startApiBase } from './server/api_base'
 import { startTvZoom } from './platform/tv_zoom'
 import { startStatus } from './status/status'
+import { startTrials } from './trial'
 
 export const coreStarts = {
   startPageLife,
@@ -32,4 +33,5 @@ export const coreStarts = {
   startLayout,
   startViewportRecord,
   startPinyin,
+  startTrials,
 }

@@ -3,9 +3,9 @@ import { _copyText } from '../core/clipboard'
 import { setText } from '../core/controls'
 import { every } from '../core/every'
 import { part } from '../core/markup'
+import { _isPrivate } from '../core/server/house'
 import { onAir, onAirChanged } from './card'
 import { service } from './host'
-import { _isPrivate } from './service'
 
 // Tells at a glance how viewers get the broadcast of this computer, and whether it still flows.
 

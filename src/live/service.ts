@@ -1,6 +1,7 @@
 import type { LiveModeRequest } from '../../protocol/live'
 import { _apiBaseSafe } from '../core/server/api_base'
 import { ask, serverAt } from '../core/server/ask'
+import { _isPrivate } from '../core/server/house'
 import { inTime } from '../core/server/in_time'
 import { LIVE_PORT, RELAY_BASE } from '../settings'
 
@@ -23,10 +24,6 @@ export async function askRelay() {
   if (!ok || !value) throw new Error(`HTTP ${status}`)
   return value
 }
-
-const PRIVATE = /^(10\.\d+|172\.(1[6-9]|2\d|3[01])|192\.168)\.\d+\.\d+$/
-/** An address that counts in one house only. */
-export const _isPrivate = (address: string) => PRIVATE.test(address)
 
 /** The viewer page of a computer in this house, as a relay names it; "" for anything else. */
 export function housePage(address: unknown, port: unknown = LIVE_PORT) {

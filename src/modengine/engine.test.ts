@@ -108,15 +108,7 @@ test.each([
 })
 
 test('a picture that its server keeps to itself is shown, but not while the canvas is being read', async () => {
-  const Real = Image
-  vi.stubGlobal('Image', function strict() {
-    const img = new Real()
-    const { set } = Object.getOwnPropertyDescriptor(HTMLImageElement.prototype, 'src') as PropertyDescriptor
-    const refuse = (src: string) =>
-      img.crossOrigin ? img.dispatchEvent(new Event('error')) : set?.call(img, src)
-    Object.defineProperty(img, 'src', { set: refuse, get: () => '' })
-    return img
-  })
+  vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('no leave'))
   const white = document.createElement('canvas')
   white.getContext('2d')?.fillRect(0, 0, 300, 150)
   const viz = { layers: [{ type: 'image', src: white.toDataURL() }] }

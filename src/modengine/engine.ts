@@ -21,6 +21,8 @@ export interface ModEngineInstance {
   /** Chooses the scene. The same object again changes nothing. */
   setViz(viz?: unknown): void
   frame(nowMs: number, spec: ModFrameSpec): void
+  /** Pictures of the scene are still on their way. */
+  waits(): boolean
   setTarget(canvas: HTMLCanvasElement | null): void
 }
 
@@ -91,7 +93,7 @@ export function create(
     } catch {}
   }
 
-  return { setViz, frame, setTarget }
+  return { setViz, frame, setTarget, waits: () => pictures.areComing() }
 }
 
 /** `placed`: a group has brought the pen to the layer's place already. */

@@ -1,8 +1,9 @@
+import { closedPicture, outsideBytes, pictureOf } from '../core/outside_picture'
+
 // The pictures of a scene.
 
 interface SceneImageEntry {
   img: CanvasImageSource | null
-  ok: boolean
   /** It came without its server's leave: a canvas that shows it can no longer be read. */
   closed: boolean
 }
@@ -11,7 +12,7 @@ interface SceneImageEntry {
 const MOST = 48
 const PIXELS = 32_000_000
 const LONGEST = 2048
-/** A drawing has no size of its own, and drawing it anew in each frame may take any time. */
+/** A drawing has no size of its own. */
 const DRAWING = 1024
 
 declare global {
@@ -26,30 +27,24 @@ export type Pictures = ReturnType<typeof makePictures>
 export function makePictures() {
   const entries = new Map<string, SceneImageEntry>()
   let pixels = 0
+  let coming = 0
 
-  function load(src: string) {
-    const entry: SceneImageEntry = { img: null, ok: false, closed: false }
-    entries.set(src, entry)
-    const attempt = (open: boolean) => {
-      const img = new Image()
-      if (open) img.crossOrigin = 'anonymous'
-      img.onload = () => {
-        entry.closed = !open
-        entry.img = fitted(img)
-        entry.ok = !!entry.img
-      }
-      img.onerror = () => open && attempt(false)
-      img.src = src
+  async function load(src: string, entry: SceneImageEntry) {
+    coming++
+    try {
+      const bytes = await outsideBytes(src).catch(() => null)
+      entry.closed = !bytes
+      entry.img = fitted(await (bytes ? pictureOf(bytes) : closedPicture(src)))
+    } catch {
+      // The layer is missing.
     }
-    attempt(true)
-    return entry
+    coming--
   }
 
   /** A copy of bounded size. None when the scene has too many pixels. */
   function fitted(img: HTMLImageElement) {
-    const drawing = /svg/i.test(img.src.slice(0, 200))
     const [w, h] = [img.naturalWidth || DRAWING, img.naturalHeight || DRAWING]
-    const scale = drawing ? DRAWING / Math.max(w, h) : Math.min(1, LONGEST / Math.max(w, h))
+    const scale = Math.min(1, LONGEST / Math.max(w, h))
     const canvas = document.createElement('canvas')
     canvas.width = Math.max(1, Math.round(w * scale))
     canvas.height = Math.max(1, Math.round(h * scale))
@@ -60,9 +55,15 @@ export function makePictures() {
   }
 
   /** The picture, once it is there; asking for it loads it. */
-  return (src: unknown) => {
+  const pictureAt = (src: unknown) => {
     if (typeof src !== 'string' || !src) return null
-    const entry = entries.get(src) ?? (entries.size < MOST ? load(src) : undefined)
-    return entry?.ok && !(entry.closed && window.__zvLiveOn) ? entry.img : null
+    let entry = entries.get(src)
+    if (!entry && entries.size < MOST) {
+      entry = { img: null, closed: false }
+      entries.set(src, entry)
+      void load(src, entry)
+    }
+    return entry && !(entry.closed && window.__zvLiveOn) ? entry.img : null
   }
+  return Object.assign(pictureAt, { areComing: () => coming > 0 })
 }

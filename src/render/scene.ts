@@ -1,7 +1,9 @@
 import { features } from '../audio/features'
 import { setStatus } from '../core/status/status'
+import { beginTrial, trialStep } from '../core/trial'
 import type { ModEngineInstance } from '../modengine/engine'
 import { _skinCfg } from '../skins/skin_config'
+import { judging } from '../skins/taken_off'
 import { _specCfg } from '../spectrum/config'
 import { behind, ctx, guarded, H, W } from './frame'
 
@@ -34,12 +36,20 @@ const spec = {
   H: 0,
 }
 
+let shown: object | null = null
+
 function drawScene() {
+  const { viz } = _specCfg
   const engine = _modEngineEnsure()
-  if (!engine) return
+  if (!engine || (viz && judging)) return
+  const from = performance.now()
   const { bass, mid, treble, level, gate } = features
   Object.assign(spec, { bass, mid, treble, level, gate, vars: _skinCfg, W, H })
   engine.setTarget(ctx.canvas)
-  engine.setViz(_specCfg.viz ?? window.ModEngine?.getBuiltin(_specCfg.vizId))
+  engine.setViz(viz ?? window.ModEngine?.getBuiltin(_specCfg.vizId))
   engine.frame(performance.now() - behind, spec)
+  // Each picture that comes may be one that holds the page.
+  if (viz && (viz !== shown || engine.waits())) beginTrial('scene', _specCfg.vizId || undefined)
+  shown = viz
+  trialStep('scene', performance.now() - from)
 }

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { idbGet, openDatabase } from '../core/db/db'
+import { restoreKept } from '../core/db/kept'
 import { pageLeft } from '../core/page_life'
 import { startStatus } from '../core/status/status'
 import { stored, storedJson } from '../core/store'
@@ -20,6 +21,7 @@ import { _skPreAll, _skPreApply, savePreset } from './presets'
 import { _SKIN_DEFAULT, _skinCfg, _skinSave, skinReplaced } from './skin_config'
 import { _specFormApply } from './spectrum_forms'
 import { _specModAll, _specModBuiltin, _specModCurrentPack, addSpecMod, chooseSpecMod } from './spectrum_mods'
+import { startTakenOff } from './taken_off'
 
 const pack = (id: string, more: Partial<SkinPack> = {}): SkinPack => ({ id, name: id, config: {}, ...more })
 
@@ -150,6 +152,26 @@ test("the built-in mod takes another one's scene away, not the style that the us
   setSpec({ shape: 'tunnel' })
   chooseSpecMod(_specModBuiltin())
   expect(_specCfg.shape).toBe('tunnel')
+})
+
+test('what brought the page down is off at the next start', async () => {
+  await openDatabase()
+  await restoreKept()
+  const scene = { layers: [{}] }
+  const start = async (notes: object) => {
+    localStorage.setItem('zv_trials', JSON.stringify(notes))
+    await startTakenOff()
+    return [_skinCurrentPack().id, _specModCurrentPack().id, _specCfg.shape]
+  }
+  addSkinPack(pack('night', { specForms: [{ v: 'own', label: 'own', viz: scene }] }))
+  addSpecMod({ id: 'wave', name: 'wave', config: {} })
+  setSpec({ shape: 'custom', vizId: '', viz: scene })
+  expect(await start({})).toEqual(['night', 'wave', 'custom'])
+  expect(await start({ scene: 'scene' })).toEqual(['night', 'builtin', 'mirror'])
+  _specFormApply('own')
+  expect(await start({ scene: 'own' })).toEqual(['default', 'builtin', 'mirror'])
+  _skinSwitchCur('night')
+  expect(await start({ skin: 'skin' })).toEqual(['default', 'builtin', 'mirror'])
 })
 
 async function photo(w: number, h: number, colour: string) {

@@ -1,3 +1,4 @@
+import { pictureOf } from '../../core/outside_picture'
 import type { GlbFile } from './glb'
 
 export type Picture = ImageBitmap | HTMLImageElement | HTMLCanvasElement
@@ -12,36 +13,26 @@ export const pictureRoom = () => ({ left: PIXELS })
 /** A picture out of the file itself. Whatever goes wrong with it, the figure is drawn without. */
 export async function decodeImage(
   { json, bin }: GlbFile,
-  { bufferView, mimeType = 'image/png', uri }: { bufferView?: number; mimeType?: string; uri?: string },
+  { bufferView, uri }: { bufferView?: number; uri?: string },
   room: { left: number },
 ): Promise<Picture | null> {
-  let url = ''
-  let blob: Blob | undefined
   try {
+    let bytes: Blob
     if (bufferView !== undefined) {
       const view = json.bufferViews[bufferView]
       if (!view) return null
-      const bytes = new Uint8Array(bin.buffer as ArrayBuffer, bin.byteOffset, bin.byteLength)
+      const all = new Uint8Array(bin.buffer as ArrayBuffer, bin.byteOffset, bin.byteLength)
       const from = view.byteOffset ?? 0
-      blob = new Blob([bytes.subarray(from, from + view.byteLength)], { type: mimeType })
-      url = URL.createObjectURL(blob)
-    } else if (uri?.startsWith('data:')) url = uri
+      bytes = new Blob([all.subarray(from, from + view.byteLength)])
+    } else if (uri?.startsWith('data:')) bytes = await (await fetch(uri)).blob()
     else return null
-    const img = new Image()
-    await new Promise((resolve, reject) => {
-      img.onload = resolve
-      img.onerror = reject
-      img.src = url
-    })
-    return await fitted(img, room, blob)
+    return await fitted(await pictureOf(bytes), room, bytes)
   } catch {
     return null
-  } finally {
-    if (url.startsWith('blob:')) URL.revokeObjectURL(url)
   }
 }
 
-async function fitted(img: HTMLImageElement, room: { left: number }, blob?: Blob): Promise<Picture | null> {
+async function fitted(img: HTMLImageElement, room: { left: number }, bytes: Blob): Promise<Picture | null> {
   const { naturalWidth: w, naturalHeight: h } = img
   const scale = Math.min(1, LONGEST / Math.max(w, h))
   const [width, height] = [w, h].map((side) => Math.max(1, Math.round(side * scale))) as [number, number]
@@ -49,7 +40,7 @@ async function fitted(img: HTMLImageElement, room: { left: number }, blob?: Blob
   if (room.left < 0) return null
   try {
     // Beside the page's thread, and as a texture wants it: the thread would else decode it once more.
-    return await createImageBitmap(blob ?? img, {
+    return await createImageBitmap(bytes, {
       ...({ premultiplyAlpha: 'none', colorSpaceConversion: 'none' } as const),
       ...(scale < 1 && { resizeWidth: width, resizeHeight: height }),
     })

@@ -1,6 +1,10 @@
+import { keep, keepFlag } from '../../core/db/kept'
 import { event } from '../../core/events'
-import { onStoredElsewhere, store, storedFlag, storedJson, storeFlag, storeJson } from '../../core/store'
+import { setStatus, whenQuiet } from '../../core/status/status'
+import { onStoredElsewhere, storedFlag, storedJson } from '../../core/store'
 import { isRecord } from '../../core/text'
+import { beginTrial, broughtDown, endTrial } from '../../core/trial'
+import { milkCN } from './names'
 import type { MilkPreset } from './package'
 
 // Which presets there are, and what the user thinks of them. A preset's own name is its key everywhere; the screen
@@ -59,16 +63,16 @@ export function readMilkLibrary() {
   const readMarks = () => {
     refill(favs, FAVS)
     refill(dislikes, DISLIKES)
+    rotFav = storedFlag(ROT_FAV)
+    const { k, p } = storedJson<Partial<MilkScope>>(SCOPE, {}, isRecord)
+    if (k === 'all' || k === 'official' || k === 'other' || k === 'pack')
+      milkScope = { k, p: k === 'pack' ? String(p ?? '') : '' }
     milkListChanged()
   }
   readMarks()
   readDownloads()
-  onStoredElsewhere([FAVS, DISLIKES], readMarks)
+  onStoredElsewhere([FAVS, DISLIKES, ROT_FAV, SCOPE], readMarks)
   onStoredElsewhere([CUSTOM, PACKS], readDownloads)
-  rotFav = storedFlag(ROT_FAV)
-  const { k, p } = storedJson<Partial<MilkScope>>(SCOPE, {}, isRecord)
-  if (k === 'all' || k === 'official' || k === 'other' || k === 'pack')
-    milkScope = { k, p: k === 'pack' ? String(p ?? '') : '' }
 }
 
 /** The pack's presets, and over them the downloaded ones. */
@@ -105,7 +109,7 @@ export function chooseScope(scope: MilkScope) {
   const before = milkScope
   milkScope = scope
   const some = milkPool().length > 0
-  if (some) storeJson(SCOPE, scope)
+  if (some) keep(SCOPE, scope)
   else milkScope = before
   milkListChanged()
   return some
@@ -113,7 +117,7 @@ export function chooseScope(scope: MilkScope) {
 
 export function setRotFav(on: boolean) {
   rotFav = on
-  storeFlag(ROT_FAV, on)
+  keepFlag(ROT_FAV, on)
 }
 
 /** Liked, disliked, or neither: a preset is never both. */
@@ -121,8 +125,8 @@ export function markPreset(name: string, mark: 'like' | 'dislike' | null) {
   favs.delete(name)
   dislikes.delete(name)
   if (mark) (mark === 'like' ? favs : dislikes).add(name)
-  storeJson(FAVS, [...favs])
-  storeJson(DISLIKES, [...dislikes])
+  keep(FAVS, [...favs])
+  keep(DISLIKES, [...dislikes])
   milkListChanged()
 }
 
@@ -199,45 +203,22 @@ function saveDownloads(names: string[]) {
   const kept = () => Object.fromEntries([...custom].filter(([name]) => !unsaved.has(name)))
   const keptPacks = () =>
     Object.fromEntries([...packs].map(([pack, list]) => [pack, list.filter((name) => !unsaved.has(name))]))
-  if (storeJson(CUSTOM, kept()) && storeJson(PACKS, keptPacks())) return true
+  if (keep(CUSTOM, kept()) && keep(PACKS, keptPacks())) return true
   for (const name of names) unsaved.add(name)
-  storeJson(CUSTOM, kept())
+  keep(CUSTOM, kept())
   return false
 }
 
-// A preset from outside may hold the page for ever. Its name is noted before it is loaded, and crossed out once it has
-// run for a while: one that still stands there at the next start brought the page down, and is disliked.
-
-const TRIAL = 'zv_milk_trial'
-const TRIAL_FRAMES = 30
-const SLOW_MS = 1000
-let trial: { name: string; frames: number; slow: boolean } | null = null
-
-export function judgeLastTrial() {
-  const [name] = texts([storedJson<unknown>(TRIAL, null)])
-  if (name) markPreset(name, 'dislike')
-  store(TRIAL, null)
+/** One that brought the page down is disliked. */
+export async function judgeLastTrial() {
+  const name = await broughtDown('milk')
+  if (!name) return
+  markPreset(name, 'dislike')
+  whenQuiet(() => setStatus(`⚠ 奶滴「${milkCN(name)}」上次让播放器卡住了，已加入不喜欢`))
 }
 
-export function beginTrial(name: string) {
-  endTrial()
-  if (!custom.has(name)) return
-  trial = { name, frames: 0, slow: false }
-  storeJson(TRIAL, name)
-}
-
-/** The preset has held the page for that long: while it was loaded, or in a frame. */
-export function trialStep(ms: number, inFrame: boolean) {
-  if (!trial) return
-  trial.slow ||= ms >= SLOW_MS
-  if (inFrame && ++trial.frames >= TRIAL_FRAMES) passTrial()
-}
-function passTrial() {
-  trial = null
-  store(TRIAL, null)
-}
-
-/** The page is hidden or left, or another preset comes. */
-export function endTrial() {
-  if (trial && !trial.slow) passTrial()
+/** Only what was downloaded is on trial. */
+export function tryPreset(name: string) {
+  endTrial('milk')
+  if (custom.has(name)) beginTrial('milk', name)
 }

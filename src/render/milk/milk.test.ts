@@ -2,15 +2,19 @@ import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { _plCloseAudioCtx } from '../../audio/context'
 import { measured } from '../../audio/features'
 import { _spectrumOn, setSpectrumOn } from '../../audio/spectrum_mode'
+import { openDatabase } from '../../core/db/db'
+import { restoreKept } from '../../core/db/kept'
 import { _setSetStrip, startLayout, strip } from '../../core/layout/layout'
 import { pageHidden, pageShown } from '../../core/page_life'
 import { startStatus } from '../../core/status/status'
 import { closePanel, openPanel } from '../../shell/milk/browser'
+import { setItems } from '../../songs/list'
 import { bandRender } from '../strip'
 import { favs, milkNamesOf, milkPacks, milkPool } from './library'
 import {
   applyPreset,
   curName,
+  disable,
   dislikeCurrent,
   enable,
   installMilkMod,
@@ -70,7 +74,9 @@ class Fake {
 const latest = () => Fake.made.at(-1) as Fake
 const status = () => document.querySelector('#status')?.textContent
 
-beforeAll(() => {
+beforeAll(async () => {
+  await openDatabase()
+  await restoreKept()
   const names = ['A', 'B', 'broken', 'Aurora Works - Deep Spac']
   window.butterchurnPresets = {
     getPresets: () => Object.fromEntries(names.map((at) => [at, { ...eel, at, broken: at === 'broken' }])),
@@ -234,15 +240,17 @@ test('a download that brought the page down is disliked at the next start', asyn
   await enable()
   installMilkMod({ name: '慢', config: { preset: eel } })
   await loadWanted()
-  const start = () => {
+  const start = async () => {
     stopVisual()
     startMilk()
+    await expect.poll(() => localStorage.getItem('zv_trials')).toBe('{}')
     return milkPool().includes('慢')
   }
-  const noted = localStorage.getItem('zv_milk_trial')
-  expect(noted).toBe('"慢"')
+  const noted = localStorage.getItem('zv_trials')
+  expect(noted).toBe('{"milk":"慢"}')
   toggleLike('慢')
-  expect([start(), localStorage.getItem('zv_milk_trial')]).toEqual([true, null]) // it was fast: the page was only left
-  localStorage.setItem('zv_milk_trial', noted ?? '')
-  expect([start(), favs.has('慢')]).toEqual([false, false])
+  expect(await start()).toBe(true) // it was fast: the page was only left
+  localStorage.setItem('zv_trials', noted ?? '')
+  expect([await start(), favs.has('慢')]).toEqual([false, false])
+  await expect.poll(status).toContain('「慢」上次让播放器卡住了')
 })

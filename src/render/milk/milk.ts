@@ -78,7 +78,7 @@ export function startMilk() {
   milkOn = storedFlag(ON)
   curName = stored(CURRENT) ?? ''
   readMilkLibrary()
-  judgeLastTrial()
+  void judgeLastTrial()
   readMilkFx()
   hooks.milkActive = milkActive
   milkChanged.on(every(CHECK_MS, checkTap, () => milkActive() && seen() && (sounds() || !!micStream)))

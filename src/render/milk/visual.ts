@@ -4,13 +4,15 @@ import { playerAudio } from '../../audio/element'
 import { features } from '../../audio/features'
 import { _plEnsureRealtime } from '../../audio/link'
 import { heardNode, linkSong } from '../../audio/tap'
+import { keep } from '../../core/db/kept'
 import { event, fault } from '../../core/events'
 import { foreground, H, laidOut, stars, W } from '../../core/layout/layout'
-import { pageHidden, pageLeft, pageShown } from '../../core/page_life'
+import { pageShown } from '../../core/page_life'
 import { calm, everyFrame } from '../../core/rest'
-import { storedJson, storeJson } from '../../core/store'
+import { onStoredElsewhere, storedJson } from '../../core/store'
 import { clamp, isRecord } from '../../core/text'
-import { beginTrial, endTrial, isPlayable, presets, trialStep } from './library'
+import { endTrial, trialStep } from '../../core/trial'
+import { isPlayable, presets, tryPreset } from './library'
 import { ensureLibs, type Renderer, type Visualizer } from './package'
 
 // The canvas of the visual, the renderer that draws on it, and the sound that it hears.
@@ -70,13 +72,7 @@ export async function startVisual() {
   // Hidden in any other way it would no longer take the pointer, which drags through the lyrics.
   stars.canvas.style.opacity = '0'
 
-  const offs = [
-    chainChanged.on(connectTap),
-    pageShown.on(checkTap),
-    pageHidden.on(endTrial),
-    pageLeft.on(endTrial),
-    laidOut.on(follow),
-  ]
+  const offs = [chainChanged.on(connectTap), pageShown.on(checkTap), laidOut.on(follow)]
   visual = {
     canvas,
     make,
@@ -108,7 +104,7 @@ export function stopVisual() {
   const was = visual
   visual = null
   wanted = null
-  endTrial()
+  endTrial('milk')
   if (!was) return
   stars.canvas.style.opacity = ''
   was.end()
@@ -237,7 +233,7 @@ export function milkRender() {
   } catch {
     visual.failed++
   }
-  trialStep(performance.now() - from, true)
+  trialStep('milk', performance.now() - from)
   const clock = renderer.renderer
   if (clock.fps > 0 && clock.fps < Infinity) clock.time += (milkFx.speed - 1) / clock.fps
   if (visual.failed < FAILED_MOST) return
@@ -277,7 +273,7 @@ async function loadAll() {
     wanted = null
     loading = name
     if (!preset) continue
-    beginTrial(name)
+    tryPreset(name)
     const from = performance.now()
     try {
       await renderer.loadPreset(preset, blend)
@@ -285,7 +281,7 @@ async function loadAll() {
     } catch {
       if (!wanted && visual) milkFellBack(visual.runs)
     }
-    trialStep(performance.now() - from, false)
+    trialStep('milk', performance.now() - from, false)
   }
 }
 
@@ -304,10 +300,17 @@ function takeFx(wish: Record<string, unknown>) {
     if (Number.isFinite(value)) milkFx[key] = clamp(value, low, high)
   }
 }
-export const readMilkFx = () => takeFx(storedJson<Record<string, unknown>>(FX, {}, isRecord))
+const readFx = () => takeFx(storedJson<Record<string, unknown>>(FX, {}, isRecord))
+export function readMilkFx() {
+  readFx()
+  onStoredElsewhere([FX], () => {
+    readFx()
+    milkFxChanged()
+  })
+}
 export function setMilkFx(wish: { speed?: unknown; scale?: unknown }) {
   takeFx(wish)
-  storeJson(FX, milkFx)
+  keep(FX, milkFx)
   milkFxChanged()
 }
 

@@ -1,0 +1,65 @@
+import { keep, keptCompared } from './db/kept'
+import { pageHidden, pageLeft } from './page_life'
+import { storedJson } from './store'
+import { isRecord } from './text'
+
+// What strangers have made may hold the page for ever, and would do so at every start. So its name is noted before its
+// first picture, and crossed out after some frames. A name that still stands there at the next start brought the page
+// down: whoever shows such things takes it off then, and says so.
+
+const NOTES = 'zv_trials'
+const FRAMES = 30
+const SLOW_MS = 1000
+/** Some browsers never open the database while another page holds it. */
+const COMPARE_MS = 10_000
+
+/** Of each kind one thing is on trial at a time. */
+type Kind = 'milk' | 'skin' | 'scene'
+
+const trials = new Map<Kind, { frames: number; slow: boolean }>()
+
+const noted = () => storedJson<Partial<Record<Kind, unknown>>>(NOTES, {}, isRecord)
+
+function note(kind: Kind, name?: string) {
+  const { [kind]: before, ...others } = noted()
+  if (before !== name) keep(NOTES, name === undefined ? others : { ...others, [kind]: name })
+}
+
+/** The name of what brought the page down when it was open last; "" for nothing. It is told once. */
+export async function broughtDown(kind: Kind): Promise<string> {
+  await Promise.race([keptCompared, new Promise((late) => setTimeout(late, COMPARE_MS))])
+  const name = noted()[kind]
+  note(kind)
+  return typeof name === 'string' ? name : ''
+}
+
+export function beginTrial(kind: Kind, name: string = kind) {
+  trials.set(kind, { frames: 0, slow: false })
+  note(kind, name)
+}
+
+/** It has held the page for that long: in a frame that it was drawn in, or before. */
+export function trialStep(kind: Kind, ms: number, drawn = true) {
+  const trial = trials.get(kind)
+  if (!trial) return
+  trial.slow ||= ms >= SLOW_MS
+  if (drawn && ++trial.frames >= FRAMES) pass(kind)
+}
+
+function pass(kind: Kind) {
+  trials.delete(kind)
+  note(kind)
+}
+
+/** Something else is shown, or nobody looks any more. */
+export function endTrial(kind: Kind) {
+  if (trials.get(kind)?.slow === false) pass(kind)
+}
+
+export function startTrials() {
+  const end = () => {
+    for (const kind of trials.keys()) endTrial(kind)
+  }
+  pageHidden.on(end)
+  pageLeft.on(end)
+}

@@ -1,4 +1,5 @@
 import type { MarketItem, MarketKind } from '../../../protocol/market'
+import { nameOf } from '../../../protocol/names'
 import { setText } from '../../core/controls'
 import { copyOf, part } from '../../core/markup'
 import { _accApi } from '../../core/server/account'
@@ -18,14 +19,14 @@ const DOWNLOAD_MS = 120_000
 export async function marketList(kind: MarketKind): Promise<MarketItem[]> {
   const { value } = await ask(_accApi, 'GET /api/skins/list', { query: { kind } })
   if (!value?.ok) throw new Error(value?.error || '服务器没有返回列表')
-  return value.data ?? []
+  return (value.data ?? []).map((item) => ({ ...item, name: nameOf(item.name), author: nameOf(item.author) }))
 }
 
-/** The document of an item; with the pack's name, if it holds several. */
+/** The document of an item; with the pack's name, "" unless it holds several. */
 export async function marketMod(id: string) {
   const { value } = await ask(_accApi, 'GET /api/skins/mod', { query: { id }, ms: DOWNLOAD_MS })
   if (!value?.ok || !value.mod) throw new Error(value?.error || '下载失败')
-  return { mod: value.mod, pack: value.pack }
+  return { mod: value.mod, pack: nameOf(value.pack?.name) }
 }
 
 /** A wave, a night sky, a spiral. */

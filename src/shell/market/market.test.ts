@@ -95,7 +95,7 @@ test.each([
   expect(found).toEqual(why ?? given)
 })
 
-test('what another app has shared is taken over once', async () => {
+test('what another app has shared is named and taken over after a yes, once', async () => {
   const address = location.href
   const share = async (text: string) => {
     await (await caches.open('zv-share')).put('/_share_pending', new Response(text))
@@ -103,11 +103,21 @@ test('what another app has shared is taken over once', async () => {
     await startShareTarget()
   }
   _plLibReadyResolve()
-  await share('qz-dj-mod:{"mod":"qz-dj","type":"spec","config":{"glow":2}}')
+  const answer = (label: string) => {
+    const button = [...document.querySelectorAll<HTMLElement>('[data-zvdlg] button')].find(
+      (one) => one.textContent === label,
+    )
+    button?.click()
+  }
+  await share('qz-dj-mod:{"mod":"qz-dj","type":"spec","name":"\u202e浪","config":{"glow":2}}')
+  expect(document.querySelector('[data-zvdlg] p')?.textContent).toContain('频谱「浪」')
+  expect(_specCfg.glow).not.toBe(2)
+  answer('使用')
   expect(_specCfg.glow).toBe(2)
   expect(location.search + location.hash).toBe('')
   await share('{"mod":"qz-dj","type":"skin","name":"潮汐"}')
-  expect(_skinCurrentPack().name).toBe('潮汐')
+  answer('不用')
+  expect(_skinCurrentPack().name).not.toBe('潮汐')
   await share('你好')
   expect(status()).toContain('⚠ 分享导入失败：看不出是有效代码')
   expect(await (await caches.open('zv-share')).keys()).toEqual([])

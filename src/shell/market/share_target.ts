@@ -1,9 +1,11 @@
+import { _zvDialog } from '../../core/dialog/dialog'
 import { setStatus } from '../../core/status/status'
 import { restoring } from '../../playback/going_on/interrupted'
-import { importModText } from '../../skins/documents/mod_text'
+import { readModText } from '../../skins/documents/mod_text'
 import { _plLibReady } from '../../storage/library_ready'
 
-/** What another app has shared into the player: the service worker keeps it and opens the page with `?shared=1`. */
+/** What another app has shared into the player: the service worker keeps it and opens the page with `?shared=1`. Any
+ *  website can do that too, so the user is asked. */
 export async function startShareTarget() {
   if (new URLSearchParams(location.search).get('shared') !== '1' || !('caches' in window)) return
   try {
@@ -17,7 +19,14 @@ export async function startShareTarget() {
     // The start may still be bringing back older looks than this one, and has its own word about the last song.
     await _plLibReady
     await restoring
-    importModText(text)
+    const { name, isWave, take } = readModText(text)
+    const look = `${isWave ? '频谱' : '皮肤'}「${name || '无名'}」`
+    _zvDialog(
+      '收到一份分享',
+      `要使用${look}吗？\n它来自另一个应用或网页，不是你自己分享的就不要用。`,
+      ['使用', '不用'],
+      [take],
+    )
   } catch (error) {
     setStatus(`⚠ 分享导入失败：${(error as Error).message}`)
   }

@@ -75,7 +75,7 @@ async function install({ id, name, kind }: MarketItem, button: HTMLButtonElement
   setText(button, GETTING)
   try {
     const { mod, pack } = await marketMod(id)
-    const done = _skMktApplyMod(mod, kind, pack?.name || name)
+    const done = _skMktApplyMod(mod, kind, pack || name)
     setText(button, '✔ 已下载')
     button.classList.add('got')
     tellSaved(

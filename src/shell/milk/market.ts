@@ -108,7 +108,7 @@ async function installMilkFromMkt({ id, name }: MarketItem, button: HTMLButtonEl
   setText(button, GETTING)
   try {
     const { mod, pack } = await marketMod(id)
-    const done = installMilkMod(mod, pack?.name || name)
+    const done = installMilkMod(mod, pack || name)
     const count = done.count ?? 1
     setText(button, count > 1 ? '✔ 已下载' : '✔ 已套用')
     const scope =

@@ -1,3 +1,4 @@
+import { nameOf } from '../../../protocol/names'
 import { isRecord } from '../../core/text'
 
 // Looks travel as one JSON document: to an AI that makes a new one and back, through the market, and as files. Readers
@@ -36,16 +37,25 @@ export const headOf = (type: 'skin' | 'spec', name: string) => ({
   name,
 })
 
-/** The document, if it is one of that type. */
-export const docOf = (value: unknown, type: string) =>
-  isRecord(value) && value.mod === TAG && value.type === type ? value : undefined
+const KINDS = { skin: '皮肤 ', spec: '频谱' }
+
+/** The document, if it is one of that type; else it throws that, for the user. */
+export function docOf(value: unknown, type: keyof typeof KINDS) {
+  if (isRecord(value) && value.mod === TAG && value.type === type) return value
+  throw new Error(`不是QiravoDJ${KINDS[type]}Mod，缺少 mod/type 标识`)
+}
+
+export const nameIn = (doc: Record<string, unknown>) => nameOf(doc.name).trim().slice(0, 24)
 
 /** What every pack says about itself. A document without a name gets `kind` and the time. */
 export function packHead(doc: Record<string, unknown>, kind: string, count: number) {
   const now = new Date()
   const time = now.toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' }).slice(0, 5)
-  const name = typeof doc.name === 'string' ? doc.name.trim().slice(0, 24) : ''
-  return { name: name || `${kind} ${time}`, ts: now.toLocaleString().slice(0, 16), note: `${count} 项` }
+  return {
+    name: nameIn(doc) || `${kind} ${time}`,
+    ts: now.toLocaleString().slice(0, 16),
+    note: `${count} 项`,
+  }
 }
 
 export interface Imported {

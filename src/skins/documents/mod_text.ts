@@ -1,5 +1,5 @@
 import { isRecord } from '../../core/text'
-import type { Imported, ModDocument, SchemaEntry } from './document'
+import { docOf, type ModDocument, nameIn, type SchemaEntry } from './document'
 import { _skinImportApply, _skinModFile } from './skin_document'
 import { _specImportApply, _specModFile } from './spectrum_document'
 
@@ -68,8 +68,13 @@ export function _parseModText(raw: unknown): unknown {
   }
 }
 
-/** Takes over a look that came as text: shared by another app, pasted, or from a file. */
-export function importModText(raw: string): Imported {
-  const doc = _parseModText(raw)
-  return isRecord(doc) && doc.type === 'spec' ? _specImportApply(doc) : _skinImportApply(doc)
+/** A look that came as text: its name, and what stores and wears it. Throws what is wrong with it, for the user. */
+export function readModText(raw: string) {
+  const value = _parseModText(raw)
+  const isWave = isRecord(value) && value.type === 'spec'
+  const doc = docOf(value, isWave ? 'spec' : 'skin')
+  return { name: nameIn(doc), isWave, take: () => (isWave ? _specImportApply(doc) : _skinImportApply(doc)) }
 }
+
+/** Takes over what the user has pasted, or chosen as a file. */
+export const importModText = (raw: string) => readModText(raw).take()

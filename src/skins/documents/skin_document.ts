@@ -63,7 +63,6 @@ function valueFor(key: string, value: unknown) {
 /** Makes a skin pack of the document and wears it. Throws what is wrong with it, for the user. */
 export function _skinImportApply(given: unknown): Imported {
   const doc = docOf(given, 'skin')
-  if (!doc) throw new Error('不是QiravoDJ皮肤 Mod，缺少 mod/type 标识')
   const config = isRecord(doc.config) ? doc.config : {}
   const taken = Object.keys(_SKIN_DEFAULT)
     .map((key) => [key, config[key] == null ? undefined : valueFor(key, config[key])] as const)

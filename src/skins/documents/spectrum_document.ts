@@ -102,7 +102,6 @@ function formsOf(doc: Record<string, unknown>, { viz, vizId }: Record<string, un
  *  wrong with it, for the user. */
 export function _specImportApply(given: unknown): Imported {
   const doc = docOf(given, 'spec')
-  if (!doc) throw new Error('不是QiravoDJ频谱Mod，缺少 mod/type 标识')
   const config = isRecord(doc.config) ? doc.config : {}
   const declared = (Array.isArray(doc.meta) ? doc.meta : []).filter((group) => Array.isArray(group?.c))
   const taken = Object.keys(_SPEC_DEFAULT)

@@ -1,6 +1,6 @@
 import { isPackaged } from '../../platform/record'
 import { CLOUD_API_BASE, DIRECT_BASE, SITE_API_BASE, SITE_HOST, STATIC_PAGES_DOMAIN } from '../../settings'
-import { _CAR_MODE } from '../platform/platform'
+import { _CAR_MODE, inAppShell, inDesktopShell } from '../platform/platform'
 import { store, stored } from '../store'
 
 const KEY = 'zv_api'
@@ -16,6 +16,12 @@ export let _isLanHost = false
  *  before this page was opened. A login is valid only under the one it was made with. */
 export const chosenApi = { now: '', before: '' }
 
+/** A server that a link names, and that this page would not ask by itself: anybody can write such a link, and the next
+ *  login goes there. Neither used nor stored until the user agrees; "" for none. */
+export let askedApi = ''
+/** The host of the chosen server, when it is neither the page's own nor set by a shell; else "". */
+export let foreignApi = ''
+
 /** Where updates come from, also for a page without a server of its own. */
 export const _apiBaseSafe = () => API_BASE || DIRECT_BASE
 
@@ -24,14 +30,48 @@ export function startApiBase() {
   CLOUD_MODE = protocol === 'https:' && hostname.endsWith(STATIC_PAGES_DOMAIN)
   _isLanHost = hostname === 'localhost' || /^\d{1,3}(\.\d{1,3}){3}$/.test(hostname)
 
+  const site = hostname === SITE_HOST ? SITE_API_BASE : ''
+  const packaged = isPackaged(navigator, protocol)
+  const own = packaged ? DIRECT_BASE : CLOUD_MODE ? CLOUD_API_BASE : origin
+  const inShell = packaged || inAppShell || inDesktopShell
+  const isForeign = (base: string) => !inShell && ![origin, originOf(site || own)].includes(originOf(base))
+
   const kept = (value: string | null) =>
     hostname !== SITE_HOST && value && /^https?:\/\//i.test(value) ? value : ''
-  const asked = new URLSearchParams(search).get('api')
+  const linked = new URLSearchParams(search).get('api') ?? ''
+  const isNew = linked !== stored(KEY) && isForeign(linked)
+  const asked = isNew ? '' : linked
+  askedApi = isNew && originOf(linked) ? linked : ''
   chosenApi.before = _CAR_MODE ? '' : kept(stored(KEY))
   chosenApi.now = _CAR_MODE ? '' : asked || chosenApi.before
   if (asked) store(KEY, asked)
+  foreignApi = chosenApi.now && isForeign(chosenApi.now) ? hostOf(chosenApi.now) : ''
 
-  const site = hostname === SITE_HOST ? SITE_API_BASE : ''
-  const own = isPackaged(navigator, protocol) ? DIRECT_BASE : CLOUD_MODE ? CLOUD_API_BASE : origin
   API_BASE = _CAR_MODE ? DIRECT_BASE : chosenApi.now || site || own
+}
+
+/** The address that a request to this base goes to. */
+function addressOf(base: string) {
+  try {
+    return new URL(`${base}/api/`, location.href)
+  } catch {
+    return null
+  }
+}
+const originOf = (base: string) => addressOf(base)?.origin ?? ''
+export const hostOf = (base: string) => addressOf(base)?.host ?? ''
+
+/** Takes another server from now on, "" for the page's own, and starts the page anew. */
+export function chooseApi(base: string) {
+  store(KEY, base || null)
+  linkApi(base)
+  location.reload()
+}
+
+/** Makes the page's own link name that server, or none. */
+export function linkApi(base: string) {
+  const url = new URL(location.href)
+  if (base) url.searchParams.set('api', base)
+  else url.searchParams.delete('api')
+  history.replaceState(history.state, '', url)
 }

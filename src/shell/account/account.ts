@@ -4,10 +4,12 @@ import { hooks } from '../../core/hooks'
 import { part } from '../../core/markup'
 import { isShown } from '../../core/panel'
 import { _accLoggedIn, _accName } from '../../core/server/account'
+import { chooseApi, foreignApi } from '../../core/server/api_base'
 import { setStatus } from '../../core/status/status'
 import { _accAuth, accountChanged, accountSaid, logOut } from '../../online/account_session'
 import { makePopUp, type PopUp } from '../pop_up'
 import { openRow } from '../settings/row'
+import { askForServer } from './server'
 
 const FOCUS_MS = 80
 
@@ -112,6 +114,12 @@ export function startAccountPanel() {
   accountChanged.on(paint)
   accountSaid.on(_accMsg)
   paint()
+
+  const server = part('#accServer')
+  server.hidden = !foreignApi
+  setText(part('b', server), foreignApi)
+  part('button', server).onclick = () => chooseApi('')
+  void askForServer()
 
   openRow('accRow', { open: () => _openAccountPanel() })
   part('#accFloatMask').onclick = _accFloatClose

@@ -31,12 +31,23 @@ const MIRROR_MS = 8000
 /** A dead line may keep a request for minutes. */
 const NAV_MS = 10_000
 
+/** Another program may have had this address for a while: its answers must not be there when the player is back. */
+async function isOurs(pathname: string, reply: Response) {
+  const type = reply.headers.get('content-type') ?? ''
+  if (pathname.endsWith('.js')) return /javascript/i.test(type)
+  if (START.test(pathname)) return (await reply.clone().text()).includes('<title>QiravoDJ</title>')
+  return !/html/i.test(type)
+}
+
 /** Whatever goes wrong here is made good by later requests. */
 let precaching: Promise<unknown> | undefined
 export function precache() {
   precaching = caches.open(CACHE).then((cache) => {
-    const add = (path: string) => cache.add(new Request(path, { cache: 'no-cache' })).catch(() => {})
-    return Promise.all(SHELL.map(add))
+    const add = async (path: string) => {
+      const reply = await fetch(path, { cache: 'no-cache' })
+      if (reply.ok && (await isOurs(new URL(reply.url).pathname, reply))) await cache.put(path, reply)
+    }
+    return Promise.all(SHELL.map((path) => add(path).catch(() => {})))
   })
   void _fastBases()
   return precaching
@@ -62,12 +73,12 @@ async function fetched(event: FetchEvent): Promise<Response> {
   const nav = request.mode === 'navigate'
   const { pathname, search } = new URL(request.url)
   const rel = pathname.slice(1)
-  const keep = (reply: Response) => void event.waitUntil(store(request, reply.clone()))
+  const keep = (reply: Response, known = false) => void event.waitUntil(store(request, reply.clone(), known))
 
   if (nav || FAST.test(rel)) {
     const reply = await fromMirrors(rel, search, nav ? MIRROR_NAV_MS : MIRROR_MS, nav ? 'NAV-FAST' : 'FAST')
     if (reply) {
-      keep(reply)
+      keep(reply, true)
       return reply
     }
   }
@@ -94,10 +105,11 @@ const kept = (request: Request) =>
 const cachedIndex = async () => (await caches.match(INDEX)) ?? caches.match('./')
 
 /** Keeps a fetched file. The start page is kept for starts without a network too, whatever its query was. */
-async function store(request: Request, reply: Response) {
+async function store(request: Request, reply: Response, known = false) {
   const cache = await caches.open(CACHE)
   const { pathname, search } = new URL(request.url)
   try {
+    if (!known && !(await isOurs(pathname, reply))) return
     if (request.mode === 'navigate' && START.test(pathname)) await cache.put(INDEX, reply.clone())
     await cache.put(request, reply)
     if (!search) return
@@ -180,7 +192,8 @@ async function revalidate(cache: Cache, { url }: Request) {
     reply = await fetch(url, { cache: 'no-cache', headers })
     if (reply.status === 304) return _swDiag(`REVAL 304 ${pathname}`)
   } catch {}
-  if (!reply?.ok) reply = await fromMirrors(pathname.slice(1), search, MIRROR_MS, 'FAST')
+  if (!reply?.ok || !(await isOurs(pathname, reply)))
+    reply = await fromMirrors(pathname.slice(1), search, MIRROR_MS, 'FAST')
   if (!reply) return _swDiag(`REVAL FAIL ${pathname}`)
 
   const length = Number(reply.headers.get('content-length')) || 0

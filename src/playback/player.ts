@@ -1,7 +1,7 @@
 import { loadSource, playerAudio, takeOver } from '../audio/element'
 import { features } from '../audio/features'
 import { _zvFadeArmIn, _zvFadeCancelIn, _zvFadeRunIn, openOutput } from '../audio/output'
-import { setStatus, whenQuiet } from '../core/status/status'
+import { advise, whenQuiet } from '../core/status/status'
 import { playStateChanged } from '../songs/events'
 import { _plManualPause, currentItem } from '../songs/list'
 import { crossfadeActive } from './crossfade/mix'
@@ -57,7 +57,16 @@ let attempts = 0
 
 /** The browser lets the song sound only when the user taps ▶. */
 export let needsTap = false
-const askForTap = () => needsTap && setStatus('▶ 点一下播放键，音乐就开始')
+const askForTap = () => needsTap && advise('▶ 点一下播放键，音乐就开始')
+
+/** Call it with why a start has failed. */
+export function tellRefused({ name }: Error) {
+  // Hidden pages are often allowed to once they are seen.
+  if (name !== 'NotAllowedError' || document.hidden || needsTap) return
+  needsTap = true
+  _plSyncPlayUi(false)
+  whenQuiet(askForTap) // an import has much to tell
+}
 
 /** Asks the element to play. A start that the system refuses, most often while the page is hidden, is
  *  tried again for a few seconds. */
@@ -72,11 +81,7 @@ function _plPlayWithRetry(el: HTMLMediaElement, n = 0) {
       // A newer start has taken over, and its fade-in with it.
       if (attempt !== attempts) return
       _zvFadeCancelIn()
-      if (error.name === 'NotAllowedError' && !document.hidden && !needsTap) {
-        needsTap = true
-        _plSyncPlayUi(false)
-        whenQuiet(askForTap) // an import has much to tell
-      }
+      tellRefused(error)
       if (n >= RETRIES) return
       retryTimer = window.setTimeout(() => {
         const wanted = !_plManualPause && features.source === 'player'

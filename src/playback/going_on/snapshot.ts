@@ -26,7 +26,7 @@ import { _plLibReady } from '../../storage/library_ready'
 import { loadFile } from '../../storage/song_file'
 import { entryAt, hasUrl } from '../../storage/whereabouts'
 import { _plHistSeed } from '../history'
-import { give } from '../player'
+import { give, tellRefused } from '../player'
 import { songLength, songTime } from '../position'
 import { playRequest } from '../request'
 import { _plBigPrepare, _plIsBigLocal } from '../sources/pieces'
@@ -218,7 +218,8 @@ async function layReady(
   const note = !ready ? '（大文件请手动点播）' : playing && !resumesNow() ? '（点播放继续）' : ''
   setStatus(`● 已恢复上次播放：${item.name || '歌曲'}${at ? `（${leFmt(at)}）` : ''}${note}`)
   if (!ready || !playing || !resumesNow()) return
-  playerAudio.play().catch(() => {
+  playerAudio.play().catch((error) => {
+    tellRefused(error)
     // Before the first touch browsers refuse. In realtime mode that touch resumes the song.
     if (_specSrc === 'rt') setRtBgPending(true)
   })

@@ -6,9 +6,10 @@ import { _zvCountOf, _zvPlayCounts, _zvRecentMode } from '../playback/heard/stat
 import { _plIsLiked, _plLikedKeys, _plRecentKeys } from '../songs/favourites'
 import { _plKey } from '../songs/key'
 import { _plItems, type PlaylistItem } from '../songs/list'
+import { orderRevision } from '../songs/tags'
 import { _plFilter } from './find/song_text'
 import { _zvSortApply } from './letters/letter_order'
-import { _plSortByOrder, _plTab, type Tab } from './list_state'
+import { _plOrder, _plQuery, _plSortByOrder, _plTab, type Tab } from './list_state'
 
 // Which songs a tab holds, and in which order. The list, "play all" and the sequence that "next" follows take both
 // from here: what the user sees is what plays.
@@ -63,12 +64,27 @@ export function _plView(tab: Tab = _plTab): readonly ViewRow[] {
   return keys.map((key) => byKey.get(key) ?? row(key)).filter((one) => !!one)
 }
 
+/** In the user's own order, if there is one. */
+const sorted = (rows: readonly ViewRow[], tab: Tab) => _plSortByOrder(rows, tab, ({ it }) => _plKey(it))
+
 /** These songs as the list shows them: in the user's own order or from A to Z, or what the search finds. */
 export const shownOf = (rows: readonly ViewRow[], tab: Tab) =>
-  _zvSortApply(_plFilter(_plSortByOrder(rows, tab, ({ it }) => _plKey(it))), tab)
+  _plQuery ? _plFilter(sorted(rows, tab)) : _zvSortApply(sorted(rows, tab), tab)
 export const _plShownView = (tab: Tab = _plTab) => shownOf(_plView(tab), tab)
 
+/** The play list as the tab of all songs shows it when nothing is searched for, and what it was made of: whoever shows a
+ *  neighbour of the current song asks for it. */
+let whole: { of: readonly unknown[]; items: readonly PlaylistItem[] } = { of: [], items: [] }
+function itemsInOrder() {
+  const rows = rowsOfList()
+  const of = [rows, _plOrder.all, orderRevision]
+  if (of.some((one, i) => one !== whole.of[i]))
+    whole = { of, items: _zvSortApply(sorted(rows, 'all'), 'all').map(({ it }) => it as PlaylistItem) }
+  return whole.items
+}
+
 export function startViews() {
+  hooks.itemsInOrder = itemsInOrder
   hooks.shownKeys = () => (_plTab === 'online' ? null : _plShownView().map(({ it }) => _plKey(it)))
   hooks.reportLibrary = () => ({
     onlineBase: _libById(LIB_ACTIVE)?.url ?? '',

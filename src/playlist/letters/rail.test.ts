@@ -2,13 +2,15 @@ import { beforeEach, expect, test } from 'vitest'
 import { startElement } from '../../audio/element'
 import { part } from '../../core/markup'
 import { seekTo } from '../../playback/position'
-import { setItems } from '../../songs/list'
-import { listEl, setQuery } from '../list_state'
+import { _plCaptureSrc, _plSrcPeekKey, setSrcKeys } from '../../playback/transport'
+import { _plItems, setItems } from '../../songs/list'
+import { listEl, setOrder, setQuery } from '../list_state'
 import { startNowPill } from '../now_pill/now_pill'
 import { setPlayerPanel } from '../panel/panel'
 import { startRender } from '../render'
 import { setSelMode } from '../selection'
 import { showTab, startTabs } from '../tabs/tabs'
+import { startViews } from '../views'
 import { startRail } from './rail'
 
 const rail = () => part('#plAzRail')
@@ -67,4 +69,24 @@ test('a pill leads back to the playing song', async () => {
   setQuery('beta')
   await expect.poll(() => pill.matches('.on')).toBe(false)
   setQuery('')
+})
+
+test('without a sequence the next song is the next one in the list, whatever is searched for', () => {
+  startViews()
+  setSrcKeys(null)
+  setItems(
+    ['b', '阿', 'c'].map((name) => ({ name, size: 1 })),
+    0,
+  )
+  const neighbours = () => [_plSrcPeekKey(-1), _plSrcPeekKey(1)]
+  expect(neighbours()).toEqual(['阿|1', 'c|1'])
+  setQuery('c')
+  expect(neighbours()).toEqual(['阿|1', 'c|1'])
+  setQuery('')
+  _plCaptureSrc()
+  setItems([..._plItems, { name: 'bb', size: 1 }])
+  expect(neighbours()).toEqual(['阿|1', 'bb|1'])
+  setOrder('all', ['b|1', 'bb|1', '阿|1'])
+  expect(neighbours()).toEqual(['c|1', 'bb|1'])
+  setOrder('all', [])
 })

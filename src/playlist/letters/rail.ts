@@ -2,6 +2,7 @@ import { part } from '../../core/markup'
 import { _rotRect, _rotXY } from '../../core/page'
 import { clamp } from '../../core/text'
 import { _plTab, listEl } from '../list_state'
+import { pillShown, pillToggled } from '../now_pill/now_pill'
 import { listDrawn, listRows } from '../render'
 import { _plSelMode } from '../selection'
 import { withFrame } from '../slide_name'
@@ -13,9 +14,11 @@ import { _plAzLetterOf, _plAzRank, _zvAzTabOk } from './letter_order'
 /** Above the first row that a letter leads to. */
 const SPARE = 8
 const SCROLLS_PX = 24
-/** Kept free above and below the letters: as high as the pill that leads to the playing song. */
-const FREE = 64
-const LINE = { most: 17, legible: 12 }
+/** Kept free at both ends, and below while the pill is there that leads to the playing song. */
+const END = 6
+const PILL = 64
+/** How high the letters stand, and what they measure at most. */
+const LINE = { most: 17, legible: 9, font: 11 }
 const BUBBLE_MS = 450
 
 const rail = () => part('#plAzRail')
@@ -63,18 +66,20 @@ function _plAzPaint() {
 
 /** Gives the letters the room there is, and hides them where nothing scrolls. */
 const fit = withFrame(() => {
-  if (!rail().matches('.on')) return
+  // Under a finger the letters stay where they are.
+  if (!rail().matches('.on:not(.scrub)')) return
   const list = listEl()
   const needed = list.scrollHeight - list.clientHeight > SCROLLS_PX
   rail().classList.toggle('hide', !needed)
   list.classList.toggle('has-az', needed)
   if (!needed) return bubble().classList.remove('on')
-  const height = list.clientHeight
-  const room = Math.max(height - 2 * FREE, height / 2)
+  const room = list.clientHeight - END - (pillShown() ? PILL : END)
   const line = Math.min(LINE.most, room / shown.letters.length)
   // Where not all can be read some are left out, but each keeps its part of the way.
   const step = Math.ceil(LINE.legible / line)
+  rail().style.top = `${END + room / 2}px`
   rail().style.setProperty('--az-lh', `${line}px`)
+  rail().style.setProperty('--az-fs', `${Math.min(LINE.font, line * step)}px`)
   Array.from(rail().children).forEach((el, i) => {
     el.classList.toggle('az-dim', i % step > 0)
   })
@@ -101,7 +106,8 @@ function _plAzAct(index: number) {
   _plAzJump(letter)
   _plAzMark(index)
   bubble().textContent = letter
-  bubble().style.top = `calc(50% + ${rail().offsetHeight * ((index + 0.5) / shown.letters.length - 0.5)}px)`
+  const { offsetTop: middle, offsetHeight: height } = rail()
+  bubble().style.top = `${middle + height * ((index + 0.5) / shown.letters.length - 0.5)}px`
   bubble().classList.add('on')
 }
 
@@ -140,11 +146,13 @@ export function startRail() {
   el.onlostpointercapture = () => {
     last = undefined
     el.classList.remove('scrub')
+    fit()
     hiding = window.setTimeout(() => bubble().classList.remove('on'), BUBBLE_MS)
   }
   el.addEventListener('wheel', (e) => listEl().scrollBy(0, e.deltaY), { passive: true })
 
   listDrawn.on(_plAzPaint)
+  pillToggled.on(fit)
   new ResizeObserver(fit).observe(listEl())
   window.__zvAzJump = _plAzJump
   window.__zvAzState = () => ({ on: true, mode: 'az', letters: listRows.rows().map(_plAzLetterOf) })

@@ -1,4 +1,5 @@
 import { setText } from '../../core/controls'
+import { event } from '../../core/events'
 import { every, seen } from '../../core/every'
 import { part } from '../../core/markup'
 import { isPlaying } from '../../playback/fades'
@@ -31,11 +32,19 @@ function outOfSight() {
   return top + listRows.pitch <= SEEN_PX || top >= list.clientHeight - SEEN_PX
 }
 
+export const pillToggled = event('pillToggled')
+export const pillShown = () => part('#plNowPill').matches('.on')
+function showPill(on: boolean) {
+  if (on === pillShown()) return
+  part('#plNowPill').classList.toggle('on', on)
+  pillToggled()
+}
+
 function _plNowPillUpdate() {
   const pill = part('#plNowPill')
   const item = currentItem()
   const on = outOfSight()
-  pill.classList.toggle('on', on)
+  showPill(on)
   if (!on || !item) return
   const playing = isPlaying()
   const title = _zvTitle(item)
@@ -70,7 +79,7 @@ function goThere() {
 const __zvPlNowPill = {
   update: _plNowPillUpdate,
   go: goThere,
-  state: () => ({ key: currentKey(), idx: place(), shown: part('#plNowPill').matches('.on') }),
+  state: () => ({ key: currentKey(), idx: place(), shown: pillShown() }),
 }
 
 declare global {
@@ -84,7 +93,7 @@ export function startNowPill() {
   window.__zvPlNowPill = __zvPlNowPill
   const update = withFrame(_plNowPillUpdate)
   part('#plNowPill').onclick = () => {
-    part('#plNowPill').classList.remove('on')
+    showPill(false)
     showPlayingRow()
   }
   listEl().addEventListener('scroll', update, { passive: true })

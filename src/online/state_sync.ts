@@ -20,7 +20,7 @@ import { _plKey } from '../songs/key'
 import { _plItems, type PlaylistItem, setItems } from '../songs/list'
 import { _plLibReady } from '../storage/library_ready'
 import { saveLibrary } from '../storage/library_record'
-import { entryAt } from '../storage/whereabouts'
+import { entryAt, isHere } from '../storage/whereabouts'
 import { _onlineBaseClean } from './address'
 import { _onlineBaseReady, ONLINE_BASE } from './bases'
 import { _dataFetch } from './channels'
@@ -204,7 +204,7 @@ function merge(doc: Partial<CloudState>, revision: number) {
     const songs = bringSongs(doc.library)
     agree(revision, libraries.agreed)
     listChanged()
-    if (songs) setStatus(`⬤ 已从云端恢复歌曲列表（${songs} 首，点播自动重新缓存）`)
+    if (songs.length) tellSongs(songs.filter((song) => song.oid || isHere(song)).length, songs.length)
     else if (_plLikedKeys.size > before[0] || _plRecentKeys.length > before[1])
       setStatus('⬤ 已从云端恢复喜欢/最近播放')
   } finally {
@@ -212,6 +212,16 @@ function merge(doc: Partial<CloudState>, revision: number) {
   }
   // The others have to learn that it was removed here.
   if (refused) note()
+}
+
+/** The user's own songs are on the device that has them: only a library sends its songs. */
+function tellSongs(playable: number, all: number) {
+  const far = all - playable
+  const notes = [
+    playable && `${playable} 首，点播自动重新缓存`,
+    far && `${playable ? '另有 ' : ''}${far} 首的文件在别的设备上，在本机导入后才能播放`,
+  ]
+  setStatus(`⬤ 已从云端恢复歌曲列表（${notes.filter(Boolean).join('；')}）`)
 }
 
 const textsOf = (list: unknown) =>
@@ -277,9 +287,9 @@ function joinLibraries(value: unknown): { agreed: Iterable<string>; refused: boo
   return { agreed, refused }
 }
 
-/** A device without songs of its own gets the account's list; tells how many. Their bytes come when they are played. */
-function bringSongs(value: unknown): number {
-  if (!Array.isArray(value) || storedFlag(EMPTIED) || _plItems.some(isOwn)) return 0
+/** A device without songs of its own gets the account's list. Their bytes come when they are played. */
+function bringSongs(value: unknown): readonly PlaylistItem[] {
+  if (!Array.isArray(value) || storedFlag(EMPTIED) || _plItems.some(isOwn)) return []
   const known = new Set(_plItems.map(_plKey))
   const songs: PlaylistItem[] = []
   for (const song of value.filter(isRecord) as Partial<CloudSong>[]) {
@@ -291,12 +301,12 @@ function bringSongs(value: unknown): number {
     known.add(key)
     songs.push(entryAt({ name, size, oid: String(oid ?? '') }, { opfKey: key }))
   }
-  if (!songs.length) return 0
+  if (!songs.length) return songs
   setItems([..._plItems, ...songs])
   void saveLibrary().catch(() => {})
   _runLog('state', `pull imp=${songs.length}`)
   _runLogMirror()
-  return songs.length
+  return songs
 }
 
 /** Somebody has logged in: what this device agreed with belongs to nobody, and all that it has is new to the account. */

@@ -130,14 +130,14 @@ function switchOver() {
 }
 
 const EMPTY =
-  '⚠️ 这个文件在手机上是 0 字节（常见于「文件 / iCloud」里还没下载到本机的文件），请先把它下载到本机再重新导入'
+  '⚠️ 这个文件在本机上是 0 字节（常见于「文件 / iCloud」里还没下载到本机的文件），请先把它下载到本机再重新导入'
 const NO_DATA = '⚠️ 这首歌暂时无法播放（本机数据不可用），请重新导入，或点「⬆️ 上传」传到曲库后在线听'
 
 /** Why this device cannot play the song at all; nothing when it may. */
 function whyNever(item: PlaylistItem) {
   const megabytes = Math.max(1, Math.round((item.size ?? 0) / 1024 ** 2))
   if (item.bigLocalStub)
-    return `⚠️ 这首歌较大（${megabytes}MB），刷新后手机里没保留它的本地数据。请重新导入这个文件——导入后即可在 iPhone 上直接播放（SW 流化）；或点「⬆️ 上传」传到曲库后在线听。`
+    return `⚠️ 这首歌较大（${megabytes}MB），刷新后本机没保留它的本地数据。请重新导入这个文件——导入后即可在 iPhone 上直接播放（SW 流化）；或点「⬆️ 上传」传到曲库后在线听。`
   if (ONLY_STREAMS && _plIsBigLocal(item) && !_big(item))
     return '⚠️ 这首歌较大且不是 MP3：iPhone 上暂不支持本地播放（可点「⬆️ 上传」传到曲库后在线听）'
 }

@@ -49,7 +49,7 @@ export async function _plPlayOnline(row: OnlineItem, auto = false) {
   if (!id) return setStatus(NO_ID)
   if (_opfList.has(key)) {
     if (append(entryAt({ name, size, oid: id, lib }, { opfKey: key })))
-      setStatus('✓ 已缓存：手机本地播放（音乐+频谱都已在这台手机上）')
+      setStatus('✓ 已缓存：本地播放（音乐+频谱都已在这台设备上）')
     return
   }
   await _onlineBaseReady()

@@ -8,7 +8,7 @@ import { _plIdx, currentItem } from '../songs/list'
 import { _zvTitle } from '../songs/tags'
 import { _dlCacheMap } from '../storage/download_state'
 import { _plQueryRaw, _plTab } from './list_state'
-import { _plCover, _plSizeEl, _plSourceLine, _plTextBlock } from './row'
+import { _plCover, _plSizeEl, _plSourceLine, _plTextBlock, isSilent } from './row'
 import { _plSelected, _plSelMode } from './selection'
 import type { ViewRow } from './views'
 
@@ -30,7 +30,7 @@ export function _plMakeRow({ it, idx, cloud }: ViewRow) {
   el.dataset.key = key
   if (cloud) el.dataset.cloud = '1'
   el.classList.toggle('active', active)
-  el.classList.toggle('blocked', blocked)
+  el.classList.toggle('blocked', blocked || (!cloud && isSilent(it)))
   if (active) el.setAttribute('aria-current', 'true')
   el.ariaLabel = [_zvTitle(it), _plSourceLine(it, !!cloud)].join('，')
   el.setAttribute('aria-describedby', _plSelMode ? 'plRowPicks' : 'plRowPlays')

@@ -1,10 +1,11 @@
 import { setText } from '../core/controls'
 import { copyOf, part } from '../core/markup'
-import { _plBytes } from '../core/text'
+import { _plBytes, plain } from '../core/text'
 import { _libById, _libDispName, LIB_ACTIVE } from '../online/registry'
 import type { OnlineItem } from '../online/rows'
 import { _plCloudDownload } from '../playback/copies/download'
 import { _PL_RETRY_MAX } from '../playback/copies/download_cache'
+import { canStart } from '../playback/startable'
 import { _plKey } from '../songs/key'
 import { _plItems, type PlaylistItem } from '../songs/list'
 import { _zvArtist, _zvTitle } from '../songs/tags'
@@ -67,12 +68,16 @@ export function _plExtOf(item: Song) {
   return ''
 }
 
+/** Nothing would be heard: the song's bytes are on another device, or the browser has cleared them away. */
+export const isSilent = (item: PlaylistItem) => item.kept !== 'here' && !canStart(item)
+
 /** Whose song it is, where its bytes are, and of which type. */
 export function _plSourceLine(item: Song, isCloud: boolean) {
-  const { online, lib, kept } = item as PlaylistItem
+  const { online, lib, kept, bigLocalStub } = item as PlaylistItem
   const library = _libById((item as OnlineItem)._lib || lib || LIB_ACTIVE)
   // An entry that only streams is on this device no more than a library's row.
-  const own = kept === 'lost' ? '点它重新导入' : '本地'
+  const lost = kept === 'lost' || bigLocalStub
+  const own = lost ? '点它重新导入' : !isCloud && isSilent(item) ? '在别的设备上' : '本地'
   const source = isCloud || online ? _libDispName(library) || '第三方曲库' : own
   return [_zvArtist(item), source, _plExtOf(item)].filter(Boolean).join(' · ')
 }
@@ -80,7 +85,7 @@ export function _plSourceLine(item: Song, isCloud: boolean) {
 /** Writes a text and marks what the search found in it. */
 export function _plHi(el: Element, text: string) {
   const words = _plQueryTokens()
-  const lower = text.toLowerCase()
+  const lower = plain(text)
   let at = 0
   // Some letters change their length with their case: the places would not fit any more.
   while (words.length && lower.length === text.length) {

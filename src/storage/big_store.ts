@@ -51,7 +51,7 @@ async function storeChunks(
       const chunk = file.slice(c * _LF_SEG, Math.min(size, (c + 1) * _LF_SEG), type)
       await idbPut('files', _lfSegKey(key, c), chunk)
       if (!(await sameStart(await idbGet('files', _lfSegKey(key, c)), chunk)))
-        throw new Error(`IDB 写回校验失败（第 ${c + 1}/${chunks} 块）：这台手机的存储写入不可靠`)
+        throw new Error(`IDB 写回校验失败（第 ${c + 1}/${chunks} 块）：这台设备的存储写入不可靠`)
       if (c % 2 || c === chunks - 1)
         say(`◌ 正在保存「${name}」到本机… ${Math.round(((c + 1) / chunks) * 100)}%（${c + 1}/${chunks}）`)
     }

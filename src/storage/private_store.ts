@@ -268,7 +268,7 @@ export async function _opfEvictToBudget() {
     if (current && _plKey(current) === key) continue
     if (!(await _opfRemove(key))) continue
     total -= size
-    setStatus('🗑 手机缓存超预算，已自动清理最早缓存的歌（保列表不丢）')
+    setStatus('🗑 本机缓存超预算，已自动清理最早缓存的歌（保列表不丢）')
     listChanged()
   }
 }

@@ -155,7 +155,7 @@ function refuse({ manual }: Download) {
       ? '☁ 大歌在线播放中（本设备不整本缓存防闪退，需要离线请用电脑端）'
       : isSecureContext
         ? '⚠ 这台设备的浏览器不支持大歌离线缓存：可以先在线听，离线请用电脑端下载'
-        : '⚠ 当前是 http 地址打开的，手机浏览器不允许离线存大歌：请改用 https 地址打开本页再下载（或到电脑端下载）',
+        : '⚠ 当前是 http 地址打开的，浏览器不允许离线存大歌：请改用 https 地址打开本页再下载（或到电脑端下载）',
   )
 }
 
@@ -300,7 +300,7 @@ async function finish(d: Download, done: number) {
   listChanged()
   setStatus(
     inStore
-      ? '✓ 音乐已缓存到手机（频谱已同态缓存，离线可秒开）'
+      ? '✓ 音乐已缓存到本机（频谱已同态缓存，离线可秒开）'
       : `● 已缓存到本机：${name}（刷新/退出不丢、离线可播）`,
   )
   if (inStore) void _opfEvictToBudget()

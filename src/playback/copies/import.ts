@@ -59,7 +59,7 @@ export async function _plImportLocalFiles(list: Iterable<File>) {
   if (!fresh.length) {
     setStatus(
       empty
-        ? `⚠️ 有 ${empty} 个文件在手机上是 0 字节（常见于「文件 / iCloud」里还没下载到本机），已跳过；请先把它们下载到本机再导入`
+        ? `⚠️ 有 ${empty} 个文件在本机上是 0 字节（常见于「文件 / iCloud」里还没下载到本机），已跳过；请先把它们下载到本机再导入`
         : '● 这些歌曲都已在曲库里，无需重复添加',
     )
     return

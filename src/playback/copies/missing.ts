@@ -58,19 +58,19 @@ export async function findElsewhere(
     setStatus('')
     _plGhostDlg(item)
   } else {
-    const why = found === 'gone' ? '的缓存已不存在' : '本机没有文件'
+    const why = item.kept === 'lost' ? '的缓存已不存在' : '不在这台设备上'
     setStatus(`⚠️ 「${item.name || '这首歌'}」${why}，点它可重新导入或移除`)
   }
   return false
 }
 
-/** The system had cleared the song's copy away. On a phone the stream keeps the line for itself. */
+/** The system had cleared the song's copy away, or it was never here. On a phone the stream keeps the line for itself. */
 function storeAgain(item: PlaylistItem) {
   if (!_TOUCH_DEV) void _plCloudCache(item, item.url ?? '')
   setStatus(
     _TOUCH_DEV
       ? '☁ 正在优先在线播放；需要离线听时点歌曲右侧 ⬇ 下载'
-      : '☁ 本地缓存已被系统清理，正在重新在线播放并缓存到手机…',
+      : '☁ 本机没有这首歌的缓存，正在在线播放并缓存…',
   )
 }
 

@@ -167,7 +167,7 @@ async function finish() {
 export async function startDesktopLive() {
   window.__zvPCLiveOn = window.__zvLiveFeed = false
   if (!(await findHost())) return
-  for (const id of ['tvLiveRow', 'liveQrRow', 'livePcAddrHint']) part(`#${id}`).hidden = false
+  for (const id of ['tvLiveRow', 'livePcAddrHint']) part(`#${id}`).hidden = false
   const showAddress = (host: string) => {
     part('#livePcAddr').textContent = `http://${host}`
   }
@@ -179,16 +179,11 @@ export async function startDesktopLive() {
       .catch(() => {})
 
   const press = pressOnce(() => (onAir ? finish() : begin()))
-  document.addEventListener(
-    'keydown',
-    (e) => {
-      if (!onAir || press.busy || !/^Esc(ape)?$/.test(e.key)) return
-      e.preventDefault()
-      e.stopPropagation()
-      void press()
-    },
-    true,
-  )
+  hooks.endBroadcast = () => {
+    if (!onAir || press.busy) return false
+    void press()
+    return true
+  }
   startLinkCheck()
 
   let isWatching = false

@@ -75,7 +75,7 @@ export function startLiveHub() {
     list.scrollTop = 0
     layerOpened('setLive')
     drawLiveQr()
-    void refresh()
+    void refresh().then(drawLiveQr) // it may know the address only now
     part('#liveBackBtn').focus({ preventScroll: true })
   }
   function close() {

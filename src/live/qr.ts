@@ -18,10 +18,17 @@ declare global {
 export const drawLiveQr = () => void (isHost() && draw(part('#liveQr')))
 export const drawPartyQr = () => void (hasRemote && draw(part('#partyQr')))
 
-/** Draws the address where a phone can watch. A box that shows it already stays as it is. */
+/** Where a phone can watch; "" when only this machine could find the page by the name that it has here. */
+function address() {
+  const page = relayPage()
+  return lanUrl || (/^(localhost|127\..*|\[::1\])$/.test(new URL(page, location.href).hostname) ? '' : page)
+}
+
+/** Draws that address. A box that shows it already stays as it is. */
 async function draw(box: HTMLElement) {
-  const text = lanUrl || relayPage()
-  if (box.dataset.qr === text) return
+  const text = address()
+  if (box.parentElement) box.parentElement.hidden = !text
+  if (!text || box.dataset.qr === text) return
   try {
     await loadScript('vendor/qr_code.js')
   } catch {

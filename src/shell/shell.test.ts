@@ -3,6 +3,7 @@ import { userEvent } from 'vitest/browser'
 import { playerAudio, startElement } from '../audio/element'
 import { _setVolume, _zvVolume, toggleMute } from '../audio/output'
 import { _zvDialog, _zvDialogEl } from '../core/dialog/dialog'
+import { hooks } from '../core/hooks'
 import { addLayer, openLayers } from '../core/layers'
 import { part } from '../core/markup'
 import { advise, startStatus } from '../core/status/status'
@@ -69,8 +70,13 @@ test('Escape closes one layer, leaves the first one to a text field, and does no
   await userEvent.keyboard('{Escape>3/}')
   expect(openLayers()).toEqual(['settingsPanel'])
   setAbout(true)
+  let broadcasts = 1
+  hooks.endBroadcast = () => broadcasts-- > 0
   await userEvent.keyboard('{Escape}')
-  expect(openLayers()).toEqual([])
+  expect([openLayers(), broadcasts]).toEqual([[], 1])
+  await userEvent.keyboard('{Escape}')
+  expect(broadcasts).toBe(0)
+  hooks.endBroadcast = undefined
 })
 
 test('the login closes before the drawer beneath it, from its own field too', async () => {

@@ -1,10 +1,11 @@
 import { _plRebuildAnalyser } from '../audio/link'
+import { keep } from '../core/db/kept'
 import { event } from '../core/events'
 import { whenAtRest } from '../core/page_life'
 import { _LITE_GFX } from '../core/platform/platform'
 import { stirred } from '../core/rest'
 import { setStatus } from '../core/status/status'
-import { onStoredElsewhere, store, stored, storedJson, storeJson } from '../core/store'
+import { onStoredElsewhere, store, stored, storedJson } from '../core/store'
 import { clamp, isRecord } from '../core/text'
 import { playStateChanged } from '../songs/events'
 
@@ -104,6 +105,8 @@ export let _avOffSec = 0
 
 /** Another shape, or another scene of the shape "custom", was chosen. */
 export const shapeChanged = event('shapeChanged')
+/** Another tab has changed settings, and they hold here too. */
+export const specTakenOver = event('specTakenOver')
 const shapeNow = () => `${_specCfg.shape} ${_specCfg.vizId}`
 let shapeSaved = ''
 
@@ -126,6 +129,7 @@ function followOtherTab() {
   for (const key of Object.keys(_SPEC_DEFAULT) as (keyof SpectrumConfig)[])
     if (_specCfg[key] !== before[key]) _specApply(key)
   tellShape()
+  specTakenOver()
 }
 
 /** Changes settings: they act at once and are stored. Tells whether they fit. */
@@ -149,10 +153,10 @@ let tooLarge: object | null = null
 
 function _specSave() {
   const { viz } = _specCfg
-  const fits = viz === null || viz !== tooLarge ? storeJson(KEY, _specCfg) : false
+  const fits = viz === null || viz !== tooLarge ? keep(KEY, _specCfg) : false
   if (!fits) {
     tooLarge = viz
-    storeJson(KEY, { ..._specCfg, viz: null, vizId: '', shape: viz ? 'mirror' : _specCfg.shape })
+    keep(KEY, { ..._specCfg, viz: null, vizId: '', shape: viz ? 'mirror' : _specCfg.shape })
   }
   tellShape()
   return fits

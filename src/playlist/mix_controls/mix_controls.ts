@@ -25,7 +25,6 @@ import {
 import { isPlaying } from '../../playback/fades'
 import { openRow, switchRow } from '../../shell/settings/row'
 import { settingsOpen } from '../../shell/settings/settings'
-import { setPlayerPanel } from '../panel/panel'
 import { holdCard } from './hold_card'
 
 // The crossfade's rows in the settings, and the mix button beside the volume. A long press offers all choices at once.
@@ -190,15 +189,13 @@ function startButton() {
     e.preventDefault()
     if (card.takesClick()) return
     if (currentMix()) return setStatus('🎚 正在混音中…点 HUD 上的「跳过」可立即完成')
-    if (startMix()) {
-      setStatus('🎚 现在混音：等拍对齐后切到下一首')
-      setTimeout(setPlayerPanel, 180, false)
-    } else
-      setStatus(
-        xfLength
+    setStatus(
+      startMix()
+        ? '🎚 现在混音：等拍对齐后切到下一首'
+        : xfLength
           ? '现在还不能混音：剩余太短 / 未在播放 / 没有下一首'
           : '交叉淡化已关：长按可快速选 3/5/8/12 秒',
-      )
+    )
   }
   const paint = () => {
     const ready = xfLength > 0 && !!_rt

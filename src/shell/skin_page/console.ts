@@ -2,7 +2,14 @@ import { setSlider, setText } from '../../core/controls'
 import { copyOf, part } from '../../core/markup'
 import { _SPEC_META_SYS, _specFormApply, _specFormsCurrent, type MetaGroup } from '../../skins/spectrum_forms'
 import { _specModCurrentMeta, specModChanged } from '../../skins/spectrum_mods'
-import { _specCfg, type SpectrumConfig, setSpec, shapeChanged, tuneSpec } from '../../spectrum/config'
+import {
+  _specCfg,
+  type SpectrumConfig,
+  setSpec,
+  shapeChanged,
+  specTakenOver,
+  tuneSpec,
+} from '../../spectrum/config'
 import { turn } from './unfold'
 
 // Every value of the spectrum that can be tuned: the device's own groups, then those of the current spectrum mod. The
@@ -144,5 +151,6 @@ export function _scFmt(value: unknown, step: number, unit: string) {
 
 export function startSpectrumConsole() {
   shapeChanged.on(_scBuild)
+  specTakenOver.on(_scBuild)
   specModChanged.on(_scBuild)
 }

@@ -14,8 +14,9 @@ import { ctx, dt, t } from '../frame'
 import { hueBase } from '../palette'
 import { bandLine, GLOW_WIDTH, lineBefore, mirrorBands, mirrorGlow, POINTS, rises } from '../shapes/mirror'
 import { _fxResize, type Gpu, makeGpu, type Target } from './gpu'
+import { type Line, makeLine, setLine } from './lines'
 import { lookAnew, tooSlow } from './pace'
-import { _fxRibbon, ribbons } from './ribbons'
+import { _fxRibbon, type Place, ribbons } from './ribbons'
 
 // The mirror wave, drawn by the graphics processor on a canvas of its own. Whenever that is not possible, the canvas
 // hides, and the same frame is drawn in 2D:
@@ -44,12 +45,12 @@ let dead = false
 let watched = false
 /** Frames since a line was drawn last. Before a song sounds, none is: the first frames take long. */
 let dark = FADED
-const lines = ribbons()
-const glow = ribbons(2)
+const lines = [makeLine(0), makeLine(1), makeLine(2)]
+const glow = ribbons()
 const ys = new Float32Array(POINTS)
 const from = new Float32Array(POINTS)
 const floor = new Float32Array(POINTS)
-const place = { left: 0, right: 0, zoom: 1 }
+const place: Place = { left: 0, right: 0, zoom: 1 }
 
 const layer = () => document.getElementById('specFx') as HTMLCanvasElement | null
 
@@ -87,7 +88,7 @@ export function _fxDrawFrame() {
     else if (tooSlow()) throw new Error('too slow')
     _fxResize(ready)
     buildLines()
-    dark = lines.end ? 0 : dark + 1
+    dark = glow.end ? 0 : dark + 1
     if (dark < FADED) paint(ready)
     show(dark < FADED)
     return true
@@ -127,7 +128,8 @@ export function startGlWave() {
 function drawUnseen(to: Gpu) {
   _fxResize(to)
   place.right = W
-  for (const one of [lines, glow]) _fxRibbon(one, ys, ys, place, 1, 1, 0, 0, 0)
+  _fxRibbon(glow, ys, ys, place, 1, 1, 0, 0, 0)
+  for (const line of lines) setLine(line, ys, place, 1, 0, 0, 0)
   paint(to)
 }
 
@@ -160,17 +162,20 @@ function rebuild() {
 }
 
 function buildLines() {
-  lines.end = glow.end = 0
+  glow.end = 0
   place.left = W * _specCfg.marginX
   place.right = W - place.left
   place.zoom = _camZ
   const middle = H * _specCfg.centerY
   const base = hueBase() + 30 * t
-  for (const band of mirrorBands()) {
-    if (!rises(band)) continue
+  mirrorBands().forEach((band, i) => {
+    const line = lines[i] as Line
+    line.stretches = 0
+    if (!rises(band)) return
     const { width, span, light } = band
     const hue = base + band.hue
     const rise = bandLine(band)
+    setLine(line, rise, place, width, hue, span, light)
     const before = lineBefore(band, rise)
     for (let i = 0; i < POINTS; i++) {
       ys[i] = middle - (rise[i] as number)
@@ -179,8 +184,7 @@ function buildLines() {
     // A faint light fills the wave.
     _fxRibbon(glow, ys, floor.fill(middle), place, 0, 0, hue, span, 0.2 * light)
     _fxRibbon(glow, ys, from, place, GLOW_WIDTH * width, 2, hue, span, 0.6 * light)
-    _fxRibbon(lines, ys, ys, place, width, 5 * width, hue, span, light)
-  }
+  })
 }
 
 function paint(to: Gpu) {
@@ -193,7 +197,7 @@ function paint(to: Gpu) {
   to.onto(fresh)
   gl.clear(gl.COLOR_BUFFER_BIT)
   to.blend(gl.ONE_MINUS_SRC_ALPHA)
-  to.draw(glow, middle, 4)
+  if (glow.end) to.glow(glow, middle, 4)
   to.blend()
   to.onto(spare)
   to.blur(fresh, narrow / width, 0)
@@ -215,7 +219,7 @@ function paint(to: Gpu) {
   to.show(now, mirrorGlow())
   // Where lines cross they cover one another: added up, the middle would be white.
   to.blend(gl.ONE_MINUS_SRC_ALPHA)
-  to.draw(lines, middle, 1, 0.6, 0.45 * mirrorGlow())
+  to.lines(lines, place, middle, 0.45 * mirrorGlow())
   to.targets = [now, before, fresh, spare]
 }
 

@@ -1,7 +1,9 @@
 import { DPR, H, W } from '../../core/layout/layout'
+import { makeLinePainter } from './lines'
+import { attribute, type Program, program } from './program'
 import { CORNER, type Ribbons } from './ribbons'
 
-// What the layer needs of WebGL: three programs, and surfaces to draw on that can be read again.
+// What the layer needs of WebGL: its programs, and surfaces to draw on that can be read again.
 
 const FLAT = `
 attribute vec2 place; attribute vec2 light; attribute vec3 edge; varying vec4 c; varying vec3 e;
@@ -10,18 +12,13 @@ void main() {
   vec3 wheel = clamp(abs(mod(light.x + vec3(0., 4., 2.), 6.) - 3.) - 1., 0., 1.);
   c = vec4(.3 + .7 * wheel, light.y); e = edge; gl_Position = vec4(place.x, place.y * mirror.x + mirror.y, 0., 1.);
 }`
-/** A line with a white heart in the light around it, which reaches as far as its ribbon. A ribbon without a line is soft
- *  light that grows towards its upper edge. */
+/** A ribbon with a soft edge of `how.x` pixels. One without a line is soft light that grows towards its upper edge. */
 const COLORED = `
 precision mediump float; varying vec4 c; varying vec3 e; uniform vec4 how;
 void main() {
-  float soft = how.x; float heart = how.y; float halo = how.z;
-  float off = abs(e.x) * e.y;
-  float fades = 1. - abs(e.x);
   float up = .5 - .5 * e.x;
-  float line = (e.z > 0. ? clamp((e.z - off) / soft + .5, 0., 1.) : .15 + .85 * up * up) * c.a;
-  vec3 color = mix(c.rgb, vec3(1.), heart * clamp(1. - off / max(e.z, .1), 0., 1.));
-  gl_FragColor = vec4(color * line + c.rgb * halo * fades * fades * c.a, line);
+  float line = (e.z > 0. ? clamp((e.z - abs(e.x) * e.y) / how.x + .5, 0., 1.) : .15 + .85 * up * up) * c.a;
+  gl_FragColor = vec4(c.rgb * line, line);
 }`
 const FULL = `
 attribute vec2 corner; varying vec2 uv;
@@ -63,7 +60,6 @@ export function makeGpu(canvas: HTMLCanvasElement) {
   const wish: WebGLContextAttributes = {
     alpha: false,
     antialias: false,
-    depth: false,
     stencil: false,
     premultipliedAlpha: false,
     preserveDrawingBuffer: false, // keeping it costs phones a copy of the screen in every frame
@@ -78,28 +74,25 @@ export function makeGpu(canvas: HTMLCanvasElement) {
   const show = program(gl, FULL, SHOW)
   const blur = program(gl, FULL, BLUR)
   const mirror = gl.getUniformLocation(wave.made, 'mirror')
-  // Each attribute keeps its buffer: nothing has to be bound anew between two draws.
-  const attribute = (index: number, size: number, stride: number, at: number) => {
-    gl.enableVertexAttribArray(index)
-    gl.vertexAttribPointer(index, size, gl.FLOAT, false, stride * 4, at * 4)
-  }
-  gl.bindBuffer(gl.ARRAY_BUFFER, gl.createBuffer())
-  gl.bufferData(gl.ARRAY_BUFFER, new Float32Array([-1, -1, 1, -1, -1, 1, 1, 1]), gl.STATIC_DRAW)
-  attribute(3, 2, 0, 0)
-  gl.bindBuffer(gl.ARRAY_BUFFER, gl.createBuffer())
-  gl.bufferData(gl.ARRAY_BUFFER, 16 * CORNER, gl.DYNAMIC_DRAW)
-  attribute(0, 2, CORNER, 0)
-  attribute(1, 2, CORNER, 2)
-  attribute(2, 3, CORNER, 4)
-  gl.clearColor(0, 0, 0, 1)
-  gl.enable(gl.BLEND)
-
   let used: Program | null = null
-  const use = (by: Program, x: number, y: number, z: number) => {
+  const use = (by: Program, x: number, y = 0, z = 0) => {
     if (used !== by) gl.useProgram(by.made)
     used = by
     gl.uniform4f(by.how, x, y, z, 0)
   }
+
+  // Each attribute keeps its buffer: nothing has to be bound anew between two draws.
+  const lines = makeLinePainter(gl, use)
+  gl.bindBuffer(gl.ARRAY_BUFFER, gl.createBuffer())
+  gl.bufferData(gl.ARRAY_BUFFER, new Float32Array([-1, -1, 1, -1, -1, 1, 1, 1]), gl.STATIC_DRAW)
+  attribute(gl, 'corner', 2)
+  gl.bindBuffer(gl.ARRAY_BUFFER, gl.createBuffer())
+  attribute(gl, 'place', 2, CORNER)
+  attribute(gl, 'light', 2, CORNER, 2)
+  attribute(gl, 'edge', 3, CORNER, 4)
+  gl.clearColor(0, 0, 0, 1)
+  gl.enable(gl.BLEND)
+
   const fill = (by: Program, { texture }: Target, x: number, y: number, z = 0) => {
     use(by, x, y, z)
     gl.bindTexture(gl.TEXTURE_2D, texture)
@@ -122,50 +115,22 @@ export function makeGpu(canvas: HTMLCanvasElement) {
     copy: (from: Target, factor: number) => fill(copy, from, factor, Math.random()),
     show: (from: Target, factor: number) => fill(show, from, factor, Math.random()),
     blur: (from: Target, x: number, y: number, factor = 1) => fill(blur, from, x, y, factor),
-    /** `soft` is the width over which a line ends, in pixels; `heart` how much of its colour its middle loses; `halo` how
-     *  bright the light around it is. Everything is drawn once more below `middle`, upside down. */
-    draw({ corners, end }: Ribbons, middle: number, soft: number, heart = 0, halo = 0) {
-      if (!end) return
-      use(wave, soft, heart, halo)
+    /** Everything is drawn once more below `middle`, upside down. `soft` is the width over which a ribbon ends, in
+     *  pixels. */
+    glow({ corners, end }: Ribbons, middle: number, soft: number) {
+      use(wave, soft)
       gl.bufferData(gl.ARRAY_BUFFER, corners.subarray(0, end), gl.DYNAMIC_DRAW)
       gl.uniform2f(mirror, 1, 0)
       gl.drawArrays(gl.TRIANGLE_STRIP, 0, end / CORNER)
       gl.uniform2f(mirror, -1, 2 * middle)
       gl.drawArrays(gl.TRIANGLE_STRIP, 0, end / CORNER)
     },
+    lines,
     /** How what is drawn joins what is there: it takes its place, unless told otherwise. */
     blend(rest: number = gl.ZERO) {
       gl.blendFunc(gl.ONE, rest)
     },
   }
-}
-
-interface Program {
-  made: WebGLProgram
-  /** Four numbers that tell it how to draw. */
-  how: WebGLUniformLocation | null
-}
-function program(gl: WebGLRenderingContext, vertex: string, fragment: string): Program {
-  const made = gl.createProgram()
-  for (const [kind, text] of [
-    [gl.VERTEX_SHADER, vertex],
-    [gl.FRAGMENT_SHADER, fragment],
-  ] as const) {
-    const shader = gl.createShader(kind)
-    if (!shader) throw new Error('no shader')
-    gl.shaderSource(shader, text)
-    gl.compileShader(shader)
-    if (!gl.getShaderParameter(shader, gl.COMPILE_STATUS))
-      throw new Error(gl.getShaderInfoLog(shader) || 'shader')
-    gl.attachShader(made, shader)
-  }
-  gl.bindAttribLocation(made, 0, 'place')
-  gl.bindAttribLocation(made, 1, 'light')
-  gl.bindAttribLocation(made, 2, 'edge')
-  gl.bindAttribLocation(made, 3, 'corner')
-  gl.linkProgram(made)
-  if (!gl.getProgramParameter(made, gl.LINK_STATUS)) throw new Error(gl.getProgramInfoLog(made) || 'link')
-  return { made, how: gl.getUniformLocation(made, 'how') }
 }
 
 function target(gl: WebGLRenderingContext, width: number, height: number): Target {

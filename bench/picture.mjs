@@ -143,11 +143,11 @@ export default async function (tools) {
   const light = await measure(tools, 'mirror', { userAgent: car })
   return [
     ['the yardstick of the picture', one, 'ms'],
-    ['a whole frame with music and all layers', full.median / one, '×', '6'],
+    ['a whole frame with music and all layers', full.median / one, '×', '3.5'],
     ["all that the page's thread does in a frame, painting too", full.whole, 'ms'],
     ['the same on a weak device', light.whole, 'ms'],
     ['the script of a frame, 95th percentile over the median', full.uneven, '×', '2'],
-    ['the whole frame on a weak device', light.median / one, '×', '3'],
+    ['the whole frame on a weak device', light.median / one, '×', '2.5'],
     ['frames drawn in a second', full.rate, ''],
     ['memory that a frame leaves behind', full.kept, 'bytes', '0'],
   ]

@@ -1,6 +1,7 @@
+import { keep } from '../core/db/kept'
 import { event } from '../core/events'
 import { pageHidden, pageLeft } from '../core/page_life'
-import { storedJson, storeJson } from '../core/store'
+import { onStoredElsewhere, storedJson } from '../core/store'
 import { clamp } from '../core/text'
 import { audioCtx } from './context'
 import { FILTER_GLIDE, glideTo } from './glide'
@@ -50,11 +51,12 @@ const hook = {
 
 export function startPeq() {
   _peqLoad()
-  const keep = () => {
+  onStoredElsewhere([_PEQ_STORE], () => _peqSaveT || _peqLoad())
+  const save = () => {
     if (_peqSaveT) _peqSaveNow()
   }
-  pageHidden.on(keep)
-  pageLeft.on(keep)
+  pageHidden.on(save)
+  pageLeft.on(save)
   window.__zvPeq = hook
 }
 
@@ -158,5 +160,5 @@ function _peqSave() {
 export function _peqSaveNow() {
   clearTimeout(_peqSaveT)
   _peqSaveT = 0
-  storeJson(_PEQ_STORE, _peqBands)
+  keep(_PEQ_STORE, _peqBands)
 }

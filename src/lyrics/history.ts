@@ -1,4 +1,5 @@
-import { onStoredElsewhere, storedJson, storeJson } from '../core/store'
+import { keep } from '../core/db/kept'
+import { onStoredElsewhere, storedJson } from '../core/store'
 
 // The songs that were recognised last, newest first: their lyrics are found again by a tap.
 
@@ -28,7 +29,7 @@ export function recordHistory(title = '', artist = '') {
   if (!title) return
   const others = items.filter((item) => keyOf(item?.title) !== keyOf(title))
   items = [{ title, artist, query: [title, artist].filter(Boolean).join(' ') }, ...others].slice(0, MOST)
-  storeJson(HIST_KEY, items)
+  keep(HIST_KEY, items)
 }
 
 export function startHistory() {

@@ -1,6 +1,6 @@
 import { keep } from '../core/db/kept'
 import { event } from '../core/events'
-import { onStoredElsewhere, store, stored, storedJson } from '../core/store'
+import { onStoredElsewhere, stored, storedJson } from '../core/store'
 import { isRecord } from '../core/text'
 import { _SPEC_DEFAULT, _specCfg, type SpectrumConfig, setSpec } from '../spectrum/config'
 import {
@@ -61,14 +61,14 @@ export function _specModCurrentMeta(): readonly MetaGroup[] {
 /** Stores a new mod as the current one; the oldest makes room. Its values are in force already. */
 export function addSpecMod(pack: SpectrumModPack) {
   const fits = _specModStore([..._specModAll(), pack].slice(-MOST))
-  if (fits) store(CURRENT, pack.id)
+  if (fits) keep(CURRENT, pack.id)
   specModChanged()
   return fits
 }
 
 /** Puts a stored mod in force: its look, never its calibration. */
 export function chooseSpecMod(pack: SpectrumModPack) {
-  store(CURRENT, pack.id)
+  keep(CURRENT, pack.id)
   const look = Object.entries(pack.config ?? {}).filter(
     ([key]) => Object.hasOwn(_SPEC_DEFAULT, key) && !_SPEC_SYS_KEYS.includes(key),
   )

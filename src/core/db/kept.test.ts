@@ -21,8 +21,11 @@ test('what a killed browser has lost of the small storage comes back, and an old
   const one = await start()
   one.keep('zelvo_liked', ['A|1'])
   await one.copy('liked_bak').toEqual(['A|1'])
+  one.keepFlag('zv_eq_bypass', true)
   const late = { ...localStorage }
   for (const likes of [['A|1', 'B|2'], ['B|2']]) one.keep('zelvo_liked', likes)
+  one.keep('zv_eq', 'rock')
+  one.keepFlag('zv_eq_bypass', false)
   one.keep('zv_tags_v1', { 'A|1': { t: 'x' } })
   await one.copy('zv_tags_v1_bak').toEqual({ 'A|1': { t: 'x' } })
   one.end()
@@ -32,7 +35,9 @@ test('what a killed browser has lost of the small storage comes back, and an old
   const told = vi.fn()
   addEventListener('storage', told)
   const two = await start()
-  expect([two.restored, told.mock.calls.length]).toEqual([['zelvo_liked', 'zv_tags_v1'], 2])
+  const newer = ['zelvo_liked', 'zv_eq', 'zv_eq_bypass', 'zv_tags_v1']
+  expect([two.restored, told.mock.calls.length]).toEqual([newer, newer.length])
+  expect([localStorage.zv_eq, localStorage.zv_eq_bypass]).toEqual(['rock', '0'])
   expect([localStorage.zelvo_liked, localStorage.zv_tags_v1]).toEqual(['["B|2"]', '{"A|1":{"t":"x"}}'])
   // Emptied on purpose.
   two.keep('zelvo_liked', [])

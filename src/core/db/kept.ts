@@ -1,4 +1,4 @@
-import { store, stored, storeJson } from '../store'
+import { store, stored } from '../store'
 import { _idb, _idbReady, idbEntries, idbGet, idbPutAll } from './db'
 
 // Records that a person would miss: likes, counts, tags, the order of songs. Browsers write their small storage late:
@@ -18,20 +18,26 @@ let early: Map<string, number> | null = new Map()
 /** Records whose last change is being written. */
 const busy = new Set<string>()
 
-/** Stores a record in both places. It is read with `storedJson`, and again when `onStoredElsewhere` says so. Tells whether
- *  the small storage took it: what it did not take is gone after a restart. */
+/** A text stays bare, for whoever else reads its key. */
+const asText = (value: unknown) => (typeof value === 'string' ? value : JSON.stringify(value))
+
+/** Stores a record in both places. It is read with `storedJson`, a text with `stored`, and again when `onStoredElsewhere`
+ *  says so. Tells whether the small storage took it: what it did not take is gone after a restart. */
 export function keep(key: string, value: unknown) {
   const before = keptAt(key)
   if (early && !early.has(key)) early.set(key, before)
   // Clocks are put back at times.
   const at = Math.max(Date.now(), before + 1)
-  const fits = storeJson(key, value)
+  const fits = store(key, asText(value))
   if (fits) store(timeKey(key), String(at)) // else the next start tries again
   waiting.set(key, { value, at })
   // What one step changes is written together, and before the browser can be killed.
   queueMicrotask(write)
   return fits
 }
+
+/** A switch, read with `storedFlag`. */
+export const keepFlag = (key: string, on: boolean) => keep(key, on ? 1 : 0)
 
 function write() {
   const records = [...waiting].filter(([key]) => !busy.has(key))
@@ -70,10 +76,10 @@ export async function restoreKept(): Promise<string[]> {
     const at = times[key] ?? 0
     const here = early?.get(key) ?? keptAt(key)
     const isNewer = at ? at > here : !here && isEmpty(stored(key))
-    const value = isNewer && (await idbGet('meta', copyKey(key)).catch(() => null))
-    if (!value || (isEmpty(stored(key)) && isEmpty(JSON.stringify(value)))) continue
+    const value = isNewer ? await idbGet('meta', copyKey(key)).catch(() => undefined) : undefined
+    if (value === undefined || (isEmpty(stored(key)) && isEmpty(asText(value)))) continue
     waiting.delete(key)
-    storeJson(key, value)
+    store(key, asText(value))
     if (at) store(timeKey(key), String(at))
     newer.push(key)
   }

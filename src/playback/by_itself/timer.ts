@@ -1,10 +1,11 @@
 import { hasSource, onPlayer, playerAudio } from '../../audio/element'
+import { keep } from '../../core/db/kept'
 import { event } from '../../core/events'
 import { every } from '../../core/every'
 import { pageShown } from '../../core/page_life'
 import { _CAR_MODE } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
-import { onStoredElsewhere, storedJson, storeJson } from '../../core/store'
+import { onStoredElsewhere, storedJson } from '../../core/store'
 import { isRecord, two } from '../../core/text'
 import { _plIdx, _plItems, _plManualPause, indexOfKey } from '../../songs/list'
 import { _zvTitle } from '../../songs/tags'
@@ -67,7 +68,7 @@ export let _zvTimer: Readonly<TimerSetting> = DEFAULT
 export const timerChanged = event('timerChanged')
 const change = (to: Partial<TimerSetting>) => {
   _zvTimer = { ..._zvTimer, ...to }
-  storeJson(KEY, _zvTimer)
+  keep(KEY, _zvTimer)
   timerChanged()
 }
 

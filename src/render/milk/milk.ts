@@ -1,13 +1,14 @@
 import { features } from '../../audio/features'
 import { micStream } from '../../audio/microphone'
 import { _spectrumOn } from '../../audio/spectrum_mode'
+import { keep, keepFlag, keptCompared } from '../../core/db/kept'
 import { event } from '../../core/events'
 import { every, seen, sounds } from '../../core/every'
 import { hooks } from '../../core/hooks'
 import { _LITE_MODE, inDesktopShell } from '../../core/platform/platform'
 import { calm } from '../../core/rest'
 import { setStatus } from '../../core/status/status'
-import { store, stored, storedFlag, storeFlag } from '../../core/store'
+import { stored, storedFlag } from '../../core/store'
 import { clamp } from '../../core/text'
 import { _plSpectrumOff } from '../../spectrum/switch'
 import {
@@ -73,10 +74,16 @@ export const hasMilk = () =>
   !_LITE_MODE && (inDesktopShell || document.documentElement.matches('.zv-phone, .plat-pc'))
 
 export function startMilk() {
-  if (_LITE_MODE && storedFlag(ON)) storeFlag(ON, false)
+  if (_LITE_MODE && storedFlag(ON)) keepFlag(ON, false)
   if (!hasMilk()) return
-  milkOn = storedFlag(ON)
-  curName = stored(CURRENT) ?? ''
+  const read = () => {
+    if (milkLoading || milkActive()) return
+    milkOn = storedFlag(ON)
+    curName = stored(CURRENT) ?? ''
+    milkChanged()
+  }
+  read()
+  void keptCompared.then(read)
   readMilkLibrary()
   void judgeLastTrial()
   readMilkFx()
@@ -88,7 +95,7 @@ export function startMilk() {
     else loadRandomPreset()
   })
   milkStuck.on(() => void loadRandomPreset(PICK_BLEND))
-  if (milkOn) setTimeout(() => milkOn && storedFlag(ON) && enable(), AUTO_MS)
+  setTimeout(() => milkOn && storedFlag(ON) && enable(), AUTO_MS)
 }
 
 export async function enable() {
@@ -106,7 +113,7 @@ export async function enable() {
     // Only now: a visual that fails leaves the wave as it was.
     if (_spectrumOn) _plSpectrumOff(true)
     milkOn = true
-    storeFlag(ON, true)
+    keepFlag(ON, true)
     scheduleRotate()
     setStatus('🌀 奶滴已开启：高配画面，直播里也会出现')
   } catch (error) {
@@ -123,7 +130,7 @@ export function disable() {
   stopVisual()
   milkOn = false
   scheduleRotate()
-  storeFlag(ON, false)
+  keepFlag(ON, false)
   milkChanged()
   setStatus('🌀 奶滴已关闭，回到星空画面')
 }
@@ -132,7 +139,7 @@ export function disable() {
 
 function setCurrent(name: string) {
   curName = name
-  store(CURRENT, name)
+  keep(CURRENT, name)
   milkChanged()
   scheduleRotate()
 }

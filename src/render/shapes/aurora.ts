@@ -1,6 +1,6 @@
 import { _LITE_GFX } from '../../core/platform/platform'
 import { hsla, lerp } from '../../core/text'
-import { ctx, H, W } from '../frame'
+import { ctx, drawOn, H, W } from '../frame'
 import { _wvBin, disc, glowDisc, TURN, type Wave } from './wave'
 
 const RIBBONS = _LITE_GFX ? 3 : 5
@@ -15,9 +15,46 @@ function liftAt(share: number) {
   return lerp(lift, lifts[Math.floor(at) + 1] ?? lift, at % 1)
 }
 
+/** Pixels of the curtains' surface for a layout pixel: so few that the edges of their strands melt. */
+const SOFT = 1 / 4
+let soft: CanvasRenderingContext2D | null = null
+function melted(paint: () => void) {
+  soft ??= document.createElement('canvas').getContext('2d')
+  if (!soft) return
+  const { canvas } = soft
+  const [w, h] = [Math.ceil(W * SOFT), Math.ceil(H * SOFT)]
+  // It never shrinks: the preview above an open sheet takes a part of it.
+  if (canvas.width < w) canvas.width = w
+  if (canvas.height < h) canvas.height = h
+  drawOn(soft, paint, W, H, SOFT)
+  ctx.imageSmoothingQuality = 'high'
+  ctx.drawImage(canvas, 0, 0, w, h, 0, 0, w / SOFT, h / SOFT)
+}
+
 /** Curtains of light that the bands lift, an orb that breathes, and dust that glitters with the treble. */
-export function drawAurora({ hue: base, bass, treble, gate, sec }: Wave) {
+export function drawAurora(wave: Wave) {
+  const { hue: base, bass, treble, gate, sec } = wave
   ctx.save()
+  ctx.globalCompositeOperation = 'lighter'
+  melted(() => drawCurtains(wave))
+
+  glowDisc(W / 2, 0.52 * H, H * (0.09 + 0.24 * bass), [
+    [0, hsla(base, 100, 84, 0.32 + 0.3 * gate)],
+    [0.55, hsla(base + 30, 100, 64, 0.14)],
+  ])
+
+  for (let i = 0; i < DUST; i++) {
+    const x = (0.5 + 0.5 * Math.sin(127.1 * i) + 0.025 * Math.sin(0.06 * sec + i) + 1) % 1
+    const y = (0.5 + 0.5 * Math.cos(311.7 * i) + 0.02 * Math.cos(0.045 * sec + 1.3 * i) + 1) % 1
+    const twinkle = Math.max(0, Math.sin(sec * (0.7 + 0.23 * (i % 5)) + i))
+    ctx.fillStyle = hsla(base + ((17 * i) % 300), 100, 88, 0.06 + 0.42 * twinkle * (0.35 + treble))
+    disc(x * W, y * H, 1.1 + 2.4 * treble)
+  }
+  ctx.restore()
+}
+
+function drawCurtains({ hue: base, bass, gate, sec }: Wave) {
+  ctx.clearRect(0, 0, W, H)
   ctx.globalCompositeOperation = 'lighter'
   ctx.lineCap = 'round'
   const step = Math.max(14, W / 54)
@@ -58,18 +95,4 @@ export function drawAurora({ hue: base, bass, treble, gate, sec }: Wave) {
     }
     ctx.globalAlpha = 1
   }
-
-  glowDisc(W / 2, 0.52 * H, H * (0.09 + 0.24 * bass), [
-    [0, hsla(base, 100, 84, 0.32 + 0.3 * gate)],
-    [0.55, hsla(base + 30, 100, 64, 0.14)],
-  ])
-
-  for (let i = 0; i < DUST; i++) {
-    const x = (0.5 + 0.5 * Math.sin(127.1 * i) + 0.025 * Math.sin(0.06 * sec + i) + 1) % 1
-    const y = (0.5 + 0.5 * Math.cos(311.7 * i) + 0.02 * Math.cos(0.045 * sec + 1.3 * i) + 1) % 1
-    const twinkle = Math.max(0, Math.sin(sec * (0.7 + 0.23 * (i % 5)) + i))
-    ctx.fillStyle = hsla(base + ((17 * i) % 300), 100, 88, 0.06 + 0.42 * twinkle * (0.35 + treble))
-    disc(x * W, y * H, 1.1 + 2.4 * treble)
-  }
-  ctx.restore()
 }

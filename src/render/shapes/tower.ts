@@ -2,7 +2,7 @@ import { features } from '../../audio/features'
 import { hsla } from '../../core/text'
 import { _specCfg } from '../../spectrum/config'
 import { ctx } from '../frame'
-import { _wvBin, _wvCapsule, oncePerFrame, reach, TURN, type Wave } from './wave'
+import { _shapeScale, _wvBin, _wvCapsule, oncePerFrame, reach, TURN, type Wave } from './wave'
 
 const COLUMNS = 44
 const EYE = 620
@@ -50,6 +50,13 @@ export function draw3dTower({ cx, cy, size, hue: base, span, bass, gate }: Wave)
   ellipse(0, hsla(base, 90, 72, 0.2 + 0.25 * bass))
 }
 
+function fading(from: number, to: number, first: string, last: string) {
+  const colors = ctx.createLinearGradient(0, from, 0, to)
+  colors.addColorStop(0, first)
+  colors.addColorStop(1, last)
+  return colors
+}
+
 function drawColumn(
   x: number,
   foot: number,
@@ -68,9 +75,12 @@ function drawColumn(
   ctx.fillRect(left - 1.5 * near, top - 2, w + 3 * near, h + 4)
   ctx.fillStyle = hsla(hue, 100, 50, 0.3 * light + 0.18)
   ctx.fillRect(left, top, w, h)
-  ctx.fillStyle = hsla(hue + 16, 100, 74, 0.38 * light + 0.22)
-  ctx.fillRect(left, top, w, Math.max(1, 0.42 * h))
+  const bright = hsla(hue + 16, 100, 74, 0.38 * light + 0.22)
+  ctx.fillStyle = bright
   ctx.fillRect(left, top, Math.max(1, 0.24 * w), h)
+  // The glow is so soft that an edge in it is not seen.
+  if (_shapeScale === 1) ctx.fillStyle = fading(top, top + 0.84 * h, bright, hsla(hue + 16, 100, 74, 0))
+  ctx.fillRect(left, top, w, (_shapeScale === 1 ? 0.84 : 0.42) * h)
   ctx.fillStyle = hsla(hue + 16, 100, 90, 0.5 * light + 0.3)
   _wvCapsule(left, top - 1.2 * near, w, Math.max(1.6, 2.6 * near), 1.2 * near)
   ctx.fill()

@@ -95,10 +95,17 @@ function _plSpectrumReset() {
   setRealTimeLabel(false)
 }
 
-/** A song starts. The wave comes along unless the user has closed it or there is nothing to draw. */
+/** The wave comes along with a song unless the user has closed it or there is nothing to draw. */
+export function comeAlong(item = currentItem()) {
+  if (!(item || fromMic()) || _spectrumOn || _autoSpecClosed || _specLocalLocked(item)) return false
+  if (hooks.milkActive?.()) return false
+  _plSpectrumOn()
+  return true
+}
+
+/** A song starts. */
 function follow(item: PlaylistItem) {
-  _autoSpecPending = !_spectrumOn && !_autoSpecClosed && !_specLocalLocked(item) && !hooks.milkActive?.()
-  if (_autoSpecPending) _plSpectrumOn()
+  _autoSpecPending = comeAlong(item)
   _plSpectrumForceOffIfLocked()
   if (_specLocalLocked(item) && !_autoSpecClosed && !storedFlag(TOLD)) whenQuiet(tellOnce)
 }

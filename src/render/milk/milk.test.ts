@@ -113,6 +113,10 @@ test('the visual takes the place of the wave, and one that fails leaves it as it
     '1',
   ])
   expect(document.querySelector('#flu')?.previousElementSibling).toBe(milkCanvas())
+
+  setItems([{ name: 'x', size: 1, oid: 'x' }], 0)
+  disable()
+  expect([milkActive(), _spectrumOn]).toEqual([false, true])
 })
 
 test('the preset survives a lost graphics context, a renewed audio context, and a choice that cannot be loaded', async () => {

@@ -10,7 +10,7 @@ import { calm } from '../../core/rest'
 import { setStatus } from '../../core/status/status'
 import { stored, storedFlag } from '../../core/store'
 import { clamp } from '../../core/text'
-import { _plSpectrumOff } from '../../spectrum/switch'
+import { _plSpectrumOff, comeAlong } from '../../spectrum/switch'
 import {
   chooseScope,
   dislikes,
@@ -132,6 +132,7 @@ export function disable() {
   scheduleRotate()
   keepFlag(ON, false)
   milkChanged()
+  comeAlong()
   setStatus('🌀 奶滴已关闭，回到星空画面')
 }
 

@@ -19,7 +19,7 @@ function report(text: string) {
   box.appendChild(document.createTextNode(text))
   bar.appendChild(hint)
   bar.appendChild(close)
-  hint.textContent = '点任意位置 / 按 Esc 关闭'
+  hint.textContent = '按 OK 键或点任意位置关闭'
   close.textContent = '关闭 ✕'
   const onKey = (e: KeyboardEvent) => {
     if (e.key === 'Escape' || e.key === 'Esc') end()

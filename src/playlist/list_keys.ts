@@ -1,6 +1,10 @@
+import { part } from '../core/markup'
 import { hasRemote } from '../core/platform/platform'
 import { rowFor } from '../core/row_keys'
+import { _plKey } from '../songs/key'
+import { currentKey } from '../songs/list'
 import { _plCurKeys, listEl } from './list_state'
+import { panelToggled } from './panel/panel'
 import { listDrawn, listRows } from './render'
 import { tapRow } from './row_tap'
 
@@ -20,19 +24,35 @@ function _plRovingSync() {
   }
 }
 
+const focusRow = (index: number) => listRows.reveal(index)?.focus({ preventScroll: true })
+
+/** Whoever opens the list by keys finds the focus in sight: on the row last used, else on the playing one, else where
+ *  the list was left. */
+function showStop(open: boolean) {
+  if (!open || !document.activeElement?.matches(':focus-visible')) return
+  const [left] = listRows.inSight()
+  const keys = [_plKbKey, currentKey(), left ? _plKey(left.it) : '']
+  const at = keys.map((key) => _plCurKeys.indexOf(key)).find((index) => index >= 0)
+  if (at === undefined) return
+  _plKbKey = _plCurKeys[at] ?? ''
+  listRows.reveal(at)
+  _plRovingSync()
+}
+
 const DOWNLOAD = '.pl-size[role=button]'
 
-/** Remote controls reach a song's download with the key to the right of its row. */
-function onDownloadKey(e: KeyboardEvent, el: HTMLElement) {
+/** To the right of a row remote controls reach the song's download, then the keys below the list. */
+function onSideKey(e: KeyboardEvent, el: HTMLElement) {
   const row = el.closest<HTMLElement>('.pl-item')
-  const download = row?.querySelector<HTMLElement>(DOWNLOAD)
-  if (!row || !download) return false
-  if (el === row) {
-    if (e.key !== 'ArrowRight') return false
-    download.tabIndex = -1
-    download.focus({ preventScroll: true })
+  if (!row) return false
+  const download = row.querySelector<HTMLElement>(DOWNLOAD)
+  if (e.key === 'ArrowRight') {
+    if (download) download.tabIndex = -1
+    const next = el === row && download ? download : part('#ppPrev')
+    next.focus({ preventScroll: true })
     return true
   }
+  if (el === row || !download) return false
   // Its look changes while it loads: the row keeps the focus.
   row.focus({ preventScroll: true })
   if (e.key === 'Enter') download.click()
@@ -44,7 +64,7 @@ function onKey(e: KeyboardEvent) {
   let el = e.target as HTMLElement
   if (e.defaultPrevented || e.ctrlKey || e.metaKey || e.altKey) return
   if (hasRemote && /^Arrow|^Enter$/.test(e.key)) {
-    if (onDownloadKey(e, el)) {
+    if (onSideKey(e, el)) {
       e.preventDefault()
       return e.stopPropagation()
     }
@@ -57,9 +77,16 @@ function onKey(e: KeyboardEvent) {
   if (to === undefined || to < 0 || !_plCurKeys.length) return
   e.preventDefault()
   e.stopPropagation()
-  const row = listRows.reveal(to)
-  if (e.key === 'Enter') row?.click()
-  else row?.focus({ preventScroll: true })
+  if (e.key === 'Enter') listRows.reveal(to)?.click()
+  else focusRow(to)
+}
+
+/** Back from the keys below the list to the row that was left. */
+function onBackToRow(e: KeyboardEvent) {
+  const at = _plCurKeys.indexOf(_plKbKey)
+  if (e.key !== 'ArrowLeft' || at < 0) return
+  e.preventDefault()
+  focusRow(at)
 }
 
 export function startListKeys() {
@@ -77,4 +104,6 @@ export function startListKeys() {
     if (hit) tapRow(el, hit.row)
   })
   listDrawn.on(_plRovingSync)
+  panelToggled.on(showStop)
+  if (hasRemote) part('#ppPrev').addEventListener('keydown', onBackToRow)
 }

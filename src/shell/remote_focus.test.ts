@@ -42,14 +42,17 @@ test('what stands beside a slider is reached with down, and back with up', () =>
   page.remove()
 })
 
-test('up from the first control of a panel leads to its head, however far aside that is', () => {
+test('up and down lead on within a panel, however far aside the next control stands', () => {
   const page = document.createElement('section')
   page.style.cssText = 'position: fixed; inset: 0; z-index: 9999'
-  page.innerHTML = `<header class="head" style="text-align: right"><button>close</button></header><button>first</button>`
+  page.innerHTML = `<header class="head" style="text-align: right"><button>close</button></header><button>first</button><div style="padding-left: 200px"><button>last</button></div>`
   document.body.append(page)
-  page.querySelector<HTMLElement>(':scope > button')?.focus()
-  moveFocus('ArrowUp')
-  expect(document.activeElement?.textContent).toBe('close')
+  const to = ['Up', 'Down'].map((way) => {
+    page.querySelector<HTMLElement>(':scope > button')?.focus()
+    moveFocus(`Arrow${way}`)
+    return document.activeElement?.textContent
+  })
+  expect(to).toEqual(['close', 'last'])
   page.remove()
 })
 

@@ -23,12 +23,12 @@ const turned = ({ left, right, top, bottom }: Box, key: string): Box =>
 
 const middle = (from: number, to: number) => (from + to) / 2
 
-/** How far `to` lies ahead of `from`; Infinity for what does not lie ahead. */
-function distance(from: Box, to: Box) {
+/** How far `to` lies ahead of `from`; Infinity for what does not lie ahead, or too far aside. */
+function distance(from: Box, to: Box, anyAside: boolean) {
   if (to.top < from.top || middle(to.top, to.bottom) <= middle(from.top, from.bottom) + 1) return Infinity
   const ahead = Math.max(0, to.top - from.bottom)
   const aside = Math.max(0, to.left - from.right, from.left - to.right)
-  if (aside > ahead * 2 + 8) return Infinity
+  if (anyAside ? middle(to.top, to.bottom) < from.bottom : aside > ahead * 2 + 8) return Infinity
   const off = Math.abs(middle(to.left, to.right) - middle(from.left, from.right))
   return ahead + aside * ASIDE + off / 100
 }
@@ -48,6 +48,7 @@ function reachable(el: Element, from: Element | null) {
   if (hit && el.contains(hit)) return true
   const scroller = from && scrollerOf(el)
   if (!scroller?.contains(from)) return false
+  if (!hit) return true // out of the page: scrolled away, or still sliding in with its panel
   const view = scroller.getBoundingClientRect()
   const y = middle(top, bottom)
   return y <= view.top || y >= view.bottom
@@ -92,9 +93,9 @@ export function ownsArrow(el: Element | null, { key, repeat }: KeyboardEvent) {
   const back = /Left|Up/.test(key)
   const sideways = /Left|Right/.test(key)
   if (el instanceof HTMLSelectElement) return true
-  if (el instanceof HTMLTextAreaElement || (sideways && el instanceof HTMLInputElement)) {
+  if (el instanceof HTMLTextAreaElement || (sideways && el instanceof HTMLInputElement && !el.readOnly)) {
     if (el.type === 'range') return repeat || el.value !== (el as HTMLInputElement)[back ? 'min' : 'max']
-    if (el.selectionStart === null) return /time|date/.test(el.type)
+    if (el.selectionStart === null) return false
     return back ? el.selectionStart > 0 : (el.selectionEnd ?? 0) < el.value.length
   }
   return false
@@ -109,34 +110,37 @@ function besideField(now: Element, stops: HTMLElement[], key: string) {
   if (sameRow && (key === 'ArrowDown' || next?.matches('input')) && next && reachable(next, now)) return next
 }
 
+/** The nearest control in the key's direction. */
+function ahead(now: HTMLElement, stops: HTMLElement[], key: string, anyAside = false) {
+  const from = turned(now.getBoundingClientRect(), key)
+  return stops
+    .map((el) => ({ el, far: distance(from, turned(el.getBoundingClientRect(), key), anyAside) }))
+    .filter(({ el, far }) => el !== now && far < Infinity)
+    .sort((a, b) => a.far - b.far)
+    .find(({ el }) => reachable(el, anyAside ? null : now))?.el
+}
+
 /** Moves the focus; false when nothing lies in that direction. A key that is held down scrolls a list and stops at its
  *  end: what lies beyond takes a press of its own. */
 export function moveFocus(key: string, held = false) {
   const now = document.activeElement as HTMLElement
   const stops = stopsIn(document)
+  const panel = now.closest('section')
   let next = stops.includes(now)
-    ? (besideField(now, stops, key) ??
-      stops
-        .map((el) => ({
-          el,
-          far: distance(turned(now.getBoundingClientRect(), key), turned(el.getBoundingClientRect(), key)),
-        }))
-        .filter(({ el, far }) => el !== now && far < Infinity)
-        .sort((a, b) => a.far - b.far)
-        .find(({ el }) => reachable(el, now))?.el)
+    ? (besideField(now, stops, key) ?? ahead(now, stops, key))
     : // A panel that has just opened holds the focus itself.
       (stops.find((el) => now.contains(el) && reachable(el, null)) ?? stops.find((el) => reachable(el, null)))
   const up = key === 'ArrowUp' && now.matches('.pl-item') && !next?.matches('.pl-item')
-  // Above a list its open tab is meant, not what happens to lie nearest.
-  const tab = up && now.closest('section')?.querySelector<HTMLElement>('[role=tab][aria-selected=true]')
+  const down = key === 'ArrowDown' && now.closest('[role=search]')
+  // Between a list and its search the open tab is meant, not what happens to lie nearest.
+  const tab = (up || down) && panel?.querySelector<HTMLElement>('[role=tab][aria-selected=true]')
   if (tab) next = tab
   // Below a tab its list is meant, though the only button in it may stand aside.
   const list = key === 'ArrowDown' && next && document.getElementById(now.getAttribute('aria-controls') ?? '')
   if (list && next && list.getBoundingClientRect().bottom <= next.getBoundingClientRect().top)
     next = stopsIn(list).find((el) => reachable(el, now)) ?? next
-  // A panel's own buttons may stand far aside of what is in it.
-  if (key === 'ArrowUp' && !next && !now.closest('.head'))
-    next = now.closest('section')?.querySelector<HTMLElement>('.head button') ?? undefined
+  // Within a panel, what lies above or below may stand far aside.
+  if (!next && panel && /Up|Down/.test(key)) next = ahead(now, stopsIn(panel), key, true)
   if (held && next && scrollerOf(now) !== scrollerOf(next)) return false
   next?.focus()
   return !!next

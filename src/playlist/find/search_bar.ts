@@ -1,5 +1,6 @@
 import { _imeBind, _imeBusyNow } from '../../core/ime'
 import { part } from '../../core/markup'
+import { hasRemote } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { _plPlay } from '../../playback/play'
 import { _plPlayOnline, _plSrcBlocked } from '../../playback/play_online'
@@ -96,7 +97,8 @@ export function startSearchBar() {
     apply()
   })
   input.onkeydown = onKey
-  input.onfocus = showList
+  // A remote control only passes through: suggestions would keep its arrows.
+  input.onfocus = hasRemote ? histShow : showList
 
   const clear = part('#plSearchClear')
   clear.onmousedown = (e) => e.preventDefault()

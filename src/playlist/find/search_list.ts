@@ -1,6 +1,6 @@
 import { copyOf, part } from '../../core/markup'
 import { _isRot90 } from '../../core/page'
-import { _TOUCH_DEV } from '../../core/platform/platform'
+import { _TOUCH_DEV, hasRemote } from '../../core/platform/platform'
 import { rowFor } from '../../core/row_keys'
 import { onStoredElsewhere, storedJson, storeJson } from '../../core/store'
 import { plain } from '../../core/text'
@@ -48,7 +48,11 @@ export function showList() {
   at = -1
   offered = _sugBuild(text, _plTab === 'online' ? _plOnlineList : _plView().map(({ it }) => it))
   if (!offered.length) return hideList()
-  open('搜索建议', _TOUCH_DEV ? '点一条直接搜索' : '↑↓ 选择 · Enter 搜索', offered.map(suggestion))
+  open(
+    '搜索建议',
+    _TOUCH_DEV ? '点一条直接搜索' : `↑↓ 选择 · ${hasRemote ? 'OK' : 'Enter'} 搜索`,
+    offered.map(suggestion),
+  )
   list().setAttribute('role', 'listbox')
 }
 
@@ -111,7 +115,7 @@ export function onListKey(e: KeyboardEvent) {
     pickSug(at)
     return true
   }
-  const to = /^Arrow(Up|Down)$/.test(e.key) ? rowFor(e, at, offered.length, { ring: true }) : undefined
+  const to = /^Arrow(Up|Down)$/.test(e.key) ? rowFor(e, at, offered.length, { ring: !hasRemote }) : undefined
   if (to === undefined) return false
   const rows = list().querySelectorAll<HTMLElement>('.psh-sug')
   rows[at]?.classList.remove('active')

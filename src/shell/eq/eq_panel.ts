@@ -25,7 +25,7 @@ import { spectrumModeChanged, throughGraph } from '../../audio/spectrum_mode'
 import { setSlider, setText } from '../../core/controls'
 import { copyOf, part } from '../../core/markup'
 import { _rotRect, _rotXY } from '../../core/page'
-import { hasRemote } from '../../core/platform/platform'
+import { _TV_MODE, hasRemote } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { clamp } from '../../core/text'
 import { makePopUp, type PopUp } from '../pop_up'
@@ -250,6 +250,7 @@ export function startEqPanel() {
   curve.paint = paint
   part('#eqBands').replaceChildren(el, ...bands)
   part('#eqBands').onkeydown = onBandKey
+  if (_TV_MODE) setText(part('#eqHow'), '↑ ↓ 调音 · ← → 换频段')
   startSavedCurves()
 
   popUp = makePopUp('eqPanel', hasRemote ? '.eq-track' : 'section', () =>

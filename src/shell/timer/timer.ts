@@ -1,7 +1,8 @@
 import { setText } from '../../core/controls'
 import { part } from '../../core/markup'
-import { _CAR_MODE } from '../../core/platform/platform'
+import { _CAR_MODE, _TV_MODE } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
+import { two } from '../../core/text'
 import {
   _ZV_TSRC_LABEL,
   _zvTimer,
@@ -21,6 +22,36 @@ const PAINT_MS = 5000
 
 const modeName = () => (_zvTimer.mode === 'once' ? '仅一次' : '每天')
 const from = () => (_zvTimer.src === 'current' ? '' : ` · ${_ZV_TSRC_LABEL[_zvTimer.src]}`)
+
+/** By remote control: OK takes the time in hand, up and down turn the marked part, right goes on to the minutes, OK
+ *  ends. Browsers' own fields need a pointer for it, or a number pad. */
+function turnByRemote(field: HTMLInputElement) {
+  field.type = 'text'
+  field.readOnly = true // no keyboard comes up
+  /** What is in hand: 0 the hours, 1 the minutes. */
+  let hand = -1
+  const take = (part: number) => {
+    hand = part
+    if (part < 0) field.setSelectionRange(0, 0)
+    else field.setSelectionRange(part * 3, part * 3 + 2)
+  }
+  field.onblur = () => take(-1)
+  field.onkeydown = (e) => {
+    if (e.key === 'Enter' && !e.repeat) {
+      take(hand < 0 ? 0 : -1)
+      if (hand === 0) setStatus('↑ ↓ 调整 · ← → 时与分 · OK 完成')
+    } else if (hand < 0 || !e.key.startsWith('Arrow')) return
+    else if (/Left|Right/.test(e.key)) take(e.key === 'ArrowRight' ? 1 : 0)
+    else {
+      const count = hand ? 60 : 24
+      const turned = field.value.split(':').map(Number)
+      turned[hand] = ((turned[hand] ?? 0) + (e.key === 'ArrowUp' ? 1 : count - 1)) % count
+      _zvTimerSet(turned.map(two).join(':'))
+      take(hand)
+    }
+    e.preventDefault()
+  }
+}
 
 declare global {
   interface Window {
@@ -63,6 +94,7 @@ export function startTimerPanel() {
 
   part('#timerClose').onclick = popUp.close
   window.__zvTimerClose = popUp.close
+  if (_TV_MODE) turnByRemote(part('#timerAt'))
   part('#timerAt').onchange = () => _zvTimerSet(part<HTMLInputElement>('#timerAt').value)
   part('#timerDaily').onclick = () => _zvTimerSet(null, 'daily')
   part('#timerOnce').onclick = () => _zvTimerSet(null, 'once')

@@ -39,12 +39,13 @@ export function startTvStatus() {
     timer = window.setInterval(paint, REFRESH_MS)
   }
 
-  const onKey = ({ key }: KeyboardEvent) => {
+  const onKey = ({ key, target }: KeyboardEvent) => {
     if (key === 'Enter') count.enter++
     else if (key === ' ') count.space++
     else if (key.startsWith('Arrow')) count.arrows++
     else {
-      if (/^d$/i.test(key)) toggle()
+      const typed = (target as Element).matches('input:not([type=range]), textarea')
+      if (/^d$/i.test(key) && !typed) toggle()
       return
     }
     count.last = key === ' ' ? 'Space' : key

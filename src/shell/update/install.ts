@@ -1,5 +1,5 @@
 import { _zvDialog } from '../../core/dialog/dialog'
-import { _isIOS, inAppShell, inDesktopShell } from '../../core/platform/platform'
+import { _isIOS, _TV_MODE, inAppShell, inDesktopShell } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { openRow } from '../settings/row'
 
@@ -52,9 +52,9 @@ function tellHow() {
     )
 }
 
-/** The page as an app on the home screen. Shells are apps already. */
+/** The page as an app on the home screen. Shells are apps already, and televisions offer no such thing. */
 export function startInstall() {
-  if (inAppShell || inDesktopShell) return
+  if (inAppShell || inDesktopShell || _TV_MODE) return
   addEventListener('beforeinstallprompt', (e) => {
     e.preventDefault()
     _deferredInstall = e as InstallPrompt

@@ -109,6 +109,10 @@ function apply(colour: Rgb = [0, 0, 0]) {
   cur = `#${rgb.map((value) => value.toString(16).padStart(2, '0')).join('')}`
   const { style } = document.documentElement
   style.setProperty('--accent', cur)
+  style.setProperty('--accent-ink', `rgb(${rgb.map((value) => Math.round(value + (255 - value) * 0.5))})`)
+  // Blue and violet are dark however light they are: letters on them are white.
+  const [r, g, b] = rgb.map((value) => ((value / 255 + 0.055) / 1.055) ** 2.4) as unknown as Rgb
+  style.setProperty('--accent-on', 0.2126 * r + 0.7152 * g + 0.0722 * b < 0.182 ? '#fff' : '')
   style.setProperty('--accent-soft', `rgba(${rgb},.26)`)
   style.setProperty('--accent-line', `rgba(${rgb},.55)`)
   coverThemeChanged()
@@ -117,8 +121,8 @@ function apply(colour: Rgb = [0, 0, 0]) {
 
 function reset() {
   cur = ''
-  for (const name of ['--accent', '--accent-soft', '--accent-line'])
-    document.documentElement.style.removeProperty(name)
+  for (const name of ['', '-ink', '-on', '-soft', '-line'])
+    document.documentElement.style.removeProperty(`--accent${name}`)
   coverThemeChanged()
 }
 

@@ -78,7 +78,8 @@ export async function connectWS() {
     socket.onopen = () => {
       askFrames()
       // Other devices would take it for their own sound.
-      if (features.source === 'system' && isOwnMachine()) setStatus('● 系统音频已连接 (WASAPI loopback)')
+      untold = isOwnMachine()
+      if (currentItem()) tellSound()
       askListsAgain()
     }
     socket.onmessage = applyServerMessage
@@ -91,6 +92,13 @@ export async function connectWS() {
   } catch {
     connectAgain(AGAIN_AFTER_FAULT_MS)
   }
+}
+
+/** The page's own computer is linked, and its user doesn't know yet. */
+let untold = false
+function tellSound() {
+  if (untold && features.source === 'system') setStatus('● 系统音频已连接 (WASAPI loopback)')
+  untold = false
 }
 
 /** Thirty a second keep a phone awake: they come only while the picture follows them. */
@@ -143,7 +151,10 @@ function takeFrame({ spectrum, spec, frame, at }: FrameMessage) {
   if (features.source === 'system' && values?.length) {
     for (let i = 0; i < FFT_BINS; i++) bands[i] = values[i] ?? 0
     setFrame(bands)
-    if (calm && bands.some((band) => band > 0.1)) stirred()
+    if ((calm || untold) && bands.some((band) => band > 0.1)) {
+      tellSound()
+      if (calm) stirred()
+    }
   }
   if (typeof at !== 'number') return
   heard.wsAudioTime = at

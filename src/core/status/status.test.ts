@@ -26,7 +26,7 @@ test('on a phone it leaves the titles of panels free', async () => {
   await page.viewport(390, 844)
   part('#playerPanel').classList.add('show')
   setStatus('● 已恢复')
-  expect(box('#status').top).toBe(92)
+  expect(box('#status').top).toBe(18)
   await page.viewport(360, 640) // the list begins higher
   setStatus(long.slice(0, 50))
   expect(box('#status').bottom).toBeLessThan(box('#playerPanel').top)

@@ -48,7 +48,8 @@ export interface Requests {
   /** `merged` in the address: `updatedAt` of the document that the sender has seen. 409 when there is a newer one. */
   'PUT /api/state': { body: CloudState; reply: Done & { updatedAt?: number } }
   'GET /api/locks': { reply: LockReply }
-  'POST /api/locks': { body: LockUpload; reply: Done }
+  /** `updatedAt`: the time under which it is stored. 409 when there is a newer one. */
+  'POST /api/locks': { body: LockUpload; reply: Done & { updatedAt?: number } }
   'GET /api/cloud/config': { reply: CloudConfigReply }
   'GET /api/cloud/lock': { reply: CloudWriteReply }
   'POST /api/cloud/lock_del': { body: LockDelete; reply: Done }

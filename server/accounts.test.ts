@@ -120,14 +120,16 @@ test('lyric locks belong to the account, and the newer document stays', async ()
   const read = async (who: string) => (await server.ask<LockReply>(path, undefined, login(who))).value.data
   const write = (updatedAt: number) =>
     server.ask('/api/locks', { k, segments: [{ start: 1 }], cur, updatedAt }, login(token))
-  await write(20)
-  await write(10)
+  expect([await write(20), await write(10)]).toMatchObject([
+    { status: 200, value: { updatedAt: 20 } },
+    { status: 409 },
+  ])
   expect(await read(token)).toEqual({ segments: [{ start: 1 }], cur, updatedAt: 20 })
   expect(await read(stranger)).toBeNull()
-  // A clock that is far ahead keeps nobody from writing for long.
-  await server.ask('/api/locks', { k: 'a|1', cur, updatedAt: 1e300 }, login(token))
-  const ahead = (await server.ask<LockReply>('/api/locks?k=a|1', undefined, login(token))).value.data
-  expect(ahead?.updatedAt).toBeLessThan(Date.now() + 2 * 86_400_000)
+  // A clock that is ahead keeps nobody from writing.
+  const ahead = { k: 'a|1', cur, updatedAt: 1e300 }
+  const told = await server.ask<{ updatedAt: number }>('/api/locks', ahead, login(token))
+  expect(told.value.updatedAt).toBeLessThanOrEqual(Date.now())
 
   // The same document, as pages from a static host reach it.
   const { base = '' } = (await server.ask<CloudConfigReply>('/api/cloud/config', undefined, login(token)))

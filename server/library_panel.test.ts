@@ -105,3 +105,24 @@ test('a plain library asks its account service who is registered', async () => {
     (await library.ask<OnlineListReply>(`/api/online/list?acc=${name}`)).status
   expect([await list('singer'), await list('nobody')]).toEqual([200, 403])
 })
+
+test.each([
+  ['with accounts nobody else', [], 403],
+  ['that is only a library others too, where there is none', ['--role', 'library'], 200],
+])('the owner’s lyrics are the owner’s; on a server %s stores any', async (_name, args, status) => {
+  const server = await startServer(args)
+  song(server, '夜曲')
+  if (!args.length) await register(server, 'singer')
+  const [{ id, fkey } = { id: '', fkey: '' }] = (await panel(server)).songs ?? []
+  const stranger = { headers: { 'x-forwarded-for': '192.168.1.9' } }
+  const cur = { lrc: '[00:01.00]别的', locked: true, source: 'library', ts: 1 }
+  const write = async (updatedAt: number) =>
+    (await server.ask('/api/locks?acc=singer', { k: fkey, segments: [], cur, updatedAt }, stranger)).status
+  expect(await write(1)).toBe(status)
+  expect(await write(2)).toBe(status)
+  await server.ask('/api/lib/lyric', { id, lrc: '[00:01.00]词' })
+  expect(await write(Date.now() + 1e6)).toBe(403)
+  expect((await server.ask<LibLyricReply>(`/api/lib/lyric?id=${id}`)).value.cur?.lrc).toBe('[00:01.00]词')
+  await server.ask('/api/lib/lyric', { id, lrc: '' })
+  expect(await write(Date.now() + 1e6)).toBe(status)
+})

@@ -19,11 +19,15 @@ const LIMIT = 4 << 20
 const SIZE = 'octet_length(song) + octet_length(doc)'
 /** Bytes that an account's documents may take, and those of the library: more than twenty thousand songs need. */
 const MOST = 256 << 20
-const DAY = 86_400_000
 /** How long an address for writing a document is good. */
 const WRITE_LIFE = 600_000
 
 export type Locks = ReturnType<typeof createLocks>
+
+interface StoredDoc extends CloudLockDoc {
+  /** In the library's own table: who has stored it. Missing in older documents. */
+  owner?: boolean
+}
 
 /** Lyric locks by song: one table for each account, and one for the library itself. */
 export function createLocks(store: Store) {
@@ -47,7 +51,7 @@ export function createLocks(store: Store) {
     0
 
   const locks = {
-    read(scope: string, song: string): CloudLockDoc | null {
+    read(scope: string, song: string): StoredDoc | null {
       const row = store.get<{ doc: string }>(
         'select doc from locks where scope = ? and song = ?',
         scope,
@@ -55,16 +59,18 @@ export function createLocks(store: Store) {
       )
       return row && JSON.parse(row.doc)
     },
-    /** Keeps the newer document as a whole. */
-    write(scope: string, song: string, sent: Loose<CloudLockDoc>, most = MOST) {
+    /** Keeps the newer document as a whole, and returns the time that it has here: by a clock that is ahead it would
+     *  count as newer than what others write later. */
+    write(scope: string, song: string, sent: Loose<CloudLockDoc>, owner = false, most = MOST): number {
       if (!song || song.length > 1000) throw new Refusal(400, '缺少歌曲')
-      // A clock that is far ahead would keep all others from ever writing again.
-      const latest = Date.now() + DAY
+      const latest = Date.now()
       const cur = typeof sent.cur === 'object' ? (sent.cur as CloudLockDoc['cur']) : null
-      const doc: CloudLockDoc = {
+      const updatedAt = momentOf(sent.updatedAt, latest)
+      const doc: StoredDoc = {
         segments: Array.isArray(sent.segments) ? sent.segments : [],
         cur: cur?.ts === undefined ? cur : { ...cur, ts: momentOf(cur.ts, latest) },
-        updatedAt: momentOf(sent.updatedAt, latest),
+        updatedAt,
+        ...(scope === LIBRARY && { owner }),
       }
       const text = JSON.stringify(doc)
       const old = store.get<{ size: number }>(
@@ -83,22 +89,29 @@ export function createLocks(store: Store) {
          on conflict do update set updated = ?3, doc = ?4 where updated <= ?3 or updated > ?5`,
         scope,
         song,
-        doc.updatedAt as number,
+        updatedAt,
         text,
         latest,
       )
-      if (!written) return
+      if (!written) throw new Refusal(409, '别处已有更新的歌词')
       sizes.set(scope, size)
       note(scope, song, doc.cur)
+      return updatedAt
+    },
+    /** The library's lyric for the song is its owner's. */
+    isOwners(song: string) {
+      const doc = locks.read(LIBRARY, song)
+      return doc?.owner ?? doc?.cur?.source === OWNERS
     },
     /** Puts a lyric in force for a song, or none. Its locked stretches stay. */
     setLyric(scope: string, song: string, lyric: { lrc: string; title: string; artist: string } | '') {
       const old = locks.read(scope, song)
       const now = Date.now()
-      const cur = lyric ? { ...lyric, source: 'library', ts: now, locked: true } : null
+      const cur = lyric ? { ...lyric, source: OWNERS, ts: now, locked: true } : null
       // Newer than what a device with a fast clock has sent.
       const updatedAt = Math.max(now, (old?.updatedAt ?? 0) + 1)
-      locks.write(scope, song, { segments: old?.segments ?? [], cur, updatedAt }, Number.POSITIVE_INFINITY)
+      const doc = { segments: old?.segments ?? [], cur, updatedAt }
+      locks.write(scope, song, doc, !!lyric, Number.POSITIVE_INFINITY)
     },
     /** The song has another name now. */
     move(scope: string, from: string, to: string) {
@@ -134,15 +147,20 @@ export function createLocks(store: Store) {
 
 /** The library's own table, open to everyone whom the library serves. */
 export const LIBRARY = 'library'
+/** The source of lyrics that the owner has written on the library's page. */
+const OWNERS = 'library'
 
 interface LockAccess {
   /** Whose documents a request means. */
   scopeOf(call: Call): Promise<string | undefined>
   /** May the account that is logged in read the library's? */
   readsLibrary(call: Call): Promise<boolean>
+  isOwner(call: Call): boolean
+  /** Whoever the library serves may store lyrics with it, where its owner has none. */
+  isShared: boolean
 }
 
-export function lockRoutes(locks: Locks, { scopeOf, readsLibrary }: LockAccess): Routes {
+export function lockRoutes(locks: Locks, { scopeOf, readsLibrary, isOwner, isShared }: LockAccess): Routes {
   /** An account without a lyric of its own for the song gets the library's. */
   async function documentFor(call: Call, song: string) {
     const scope = await scopeOf(call)
@@ -163,8 +181,11 @@ export function lockRoutes(locks: Locks, { scopeOf, readsLibrary }: LockAccess):
       const scope = await scopeOf(call)
       if (!scope) throw needsLogin()
       const sent = await readJson<LockUpload>(call, LIMIT)
-      locks.write(scope, textOf(sent.k), sent)
-      return { ok: true }
+      const song = textOf(sent.k)
+      const owner = scope === LIBRARY && isOwner(call)
+      if (scope === LIBRARY && !owner && (!isShared || locks.isOwners(song)))
+        throw new Refusal(403, '曲库的歌词只有主人能改')
+      return { ok: true, updatedAt: locks.write(scope, song, sent, owner) }
     },
   }
 }
@@ -224,8 +245,10 @@ export function cloudRoutes(store: Store, accounts: Accounts, locks: Locks): Rou
         !isSigned(`write ${user} ${until} ${song}`, call.query.get('mark') ?? '')
       )
         throw new Refusal(403, '这个地址已经过期')
-      locks.write(scope(user), song, await readJson<CloudLockDoc>(call, LIMIT))
-      return { ok: true }
+      return {
+        ok: true,
+        updatedAt: locks.write(scope(user), song, await readJson<CloudLockDoc>(call, LIMIT)),
+      }
     },
     'POST /api/cloud/lock_del': async (call) => {
       const user = accounts.mustUser(call)

@@ -99,5 +99,5 @@ p { margin: 0 } a { color: #b9a5ff }
     },
   })
 
-  return { key, routes: { ...routes, ...signOut }, guard, check }
+  return { key, routes: { ...routes, ...signOut }, guard, check, isOwner }
 }

@@ -50,7 +50,7 @@ async function devices(server: Instance, n: number) {
   return Promise.all(
     Array.from({ length: n }, async () => {
       const context = await browser.newContext()
-      const body = `<!doctype html><meta charset="utf-8"><div id="status"></div><script>${script.replaceAll('</script', '<\\/script')}</script>`
+      const body = `<!doctype html><meta charset="utf-8"><div id="status"></div><audio id="playerAudio"></audio><script>${script.replaceAll('</script', '<\\/script')}</script>`
       await context.route(`${server.base}/device`, (route) =>
         route.fulfill({ contentType: 'text/html', body }),
       )
@@ -184,4 +184,34 @@ test('who logs in on a device adds what it has to the account, and replaces noth
   await b.do('login', 'listener')
   for (const device of [b, a]) await device.do('sync')
   for (const device of [a, b]) expect((await device.do('state')).liked).toEqual(['x|1', 'y|1', 'z|1'])
+})
+
+test('lyrics that were locked last count, also where a clock is a year ahead or an hour behind', async () => {
+  const server = await startServer()
+  const [ahead, other] = (await devices(server, 2)) as [Handle, Handle]
+  /** The server has its locks, and has told it their time. */
+  const isStored = () =>
+    expect.poll(async () => (await ahead.do('lockedAt')) <= Date.now(), { timeout: 10_000 }).toBe(true)
+  /** Has the device ask for what the others have locked. */
+  const hears = (device: Handle, what: string) =>
+    expect
+      .poll(() => device.do('begin', 'x').then(() => device.do('locked')), { timeout: 10_000, interval: 300 })
+      .toBe(what)
+  for (const device of [ahead, other]) {
+    await device.do('login', 'listener')
+    await device.do('begin', 'x')
+  }
+  await ahead.do('setClock', 365 * 86_400_000)
+  await ahead.do('lock', 'first')
+  await isStored()
+  await hears(other, 'first')
+  await other.do('lock', 'second')
+  await hears(ahead, 'second')
+  await ahead.do('lock', 'third')
+  await isStored()
+
+  await other.do('setClock', -3_600_000)
+  await other.do('lock', 'too late')
+  await expect.poll(() => other.do('locked'), { timeout: 10_000 }).toBe('third')
+  await expect.poll(() => other.do('status')).toContain('其他设备有更晚的修改')
 })

@@ -1,9 +1,13 @@
 // A device of an account for `sync.test.ts`: what the player has without its picture and sound, and handles for the test.
+import { startElement } from '../src/audio/element'
+import { setSource } from '../src/audio/features'
 import { openDatabase } from '../src/core/db/db'
 import { _accLoggedIn, startAccount } from '../src/core/server/account'
 import { startApiBase } from '../src/core/server/api_base'
 import { startAll } from '../src/core/start'
 import { startStatus } from '../src/core/status/status'
+import { startLockSync } from '../src/lyrics/lock_sync'
+import { _plCurLocks, setLocks, startLocks } from '../src/lyrics/locks'
 import { _accAuth, logOut } from '../src/online/account_session'
 import {
   _libRemove,
@@ -63,6 +67,26 @@ const device = {
     setItems([..._plItems, ...names.map((name) => ({ name, size: 1, oid: name }))])
     await saveLibrary()
   },
+  /** Its clock goes ahead of the others by that many ms. */
+  setClock(ahead: number) {
+    const now = Date.now
+    Date.now = () => now() + ahead
+  },
+  /** Makes it the only song, and lets it begin. */
+  begin(name: string) {
+    const song = { name, size: 1 }
+    setSource('player')
+    setItems([song], 0)
+    songStarted(song)
+  },
+  /** Locks lyrics of that title to the song that has begun. */
+  lock(title: string) {
+    const rest = { artist: '', source: '', lines: [], alignOffsetSec: 0 }
+    setLocks([{ start: 0, end: 10, title, ...rest }])
+  },
+  locked: () => _plCurLocks()?.segments[0]?.title,
+  lockedAt: () => _plCurLocks()?.updatedAt ?? 0,
+  status: () => document.getElementById('status')?.textContent,
   removeSongs: (...names: string[]) => removeSongs(names.map((name) => `${name}|1`)),
   state: () => ({
     loggedIn: _accLoggedIn(),
@@ -78,4 +102,13 @@ const device = {
 export type Device = typeof device
 Object.assign(window, { device })
 
-startAll({ startApiBase, startAccount, startStatus }, { _startupRestore }, songsStarts, onlineStarts)
+startAll(
+  { startApiBase, startAccount, startStatus, startElement },
+  { _startupRestore },
+  songsStarts,
+  onlineStarts,
+  {
+    startLocks,
+    startLockSync,
+  },
+)

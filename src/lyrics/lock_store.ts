@@ -7,8 +7,8 @@ import { isRecord } from '../core/text'
 import { _onlineBaseReady } from '../online/bases'
 import { _dataFetch, library } from '../online/channels'
 import { _cloudCfg } from '../online/cloud_config'
-import { _libIsOfficial } from '../online/registry'
-import { _plCurLrcs, _plLocks, type CurLrcSnapshot } from './locks'
+import { _libIsOfficial, LIB_ACTIVE } from '../online/registry'
+import { _plCurLrcs, _plLocks, type CurLrcSnapshot, retimeLocks } from './locks'
 import type { LockSegment, LyricLine } from './lyric_state'
 
 // Where a song's locked lyrics are kept for other devices: with the library that is being browsed if it is the user's own,
@@ -70,32 +70,55 @@ export function asDoc(value: unknown): LockDoc | null {
   }
 }
 
-/** Sends the song's locks and lyric as they are now. False when no store has taken them. */
-export function writeLocks(key: string): Promise<boolean> {
+/** What has become of a document: the store has it, or a newer one, or could not be asked. */
+type Sent = 'stored' | 'older' | 'lost'
+
+/** Sends the song's locks and lyric as they are now. */
+export async function writeLocks(key: string): Promise<Sent> {
   const record = _plLocks.get(key)
-  return writeDoc(key, {
-    segments: record?.segments ?? [],
-    cur: _plCurLrcs.get(key) ?? null,
-    updatedAt: record?.updatedAt ?? Date.now(),
-  })
+  const updatedAt = record?.updatedAt ?? Date.now()
+  const cur = _plCurLrcs.get(key) ?? null
+  const { status, at } = await writeDoc(key, { segments: record?.segments ?? [], cur, updatedAt })
+  if (at) retimeLocks(key, updatedAt, at)
+  return status === 409 ? 'older' : status >= 200 && status < 300 ? 'stored' : 'lost'
 }
 
-export async function writeDoc(key: string, doc: LockDoc): Promise<boolean> {
+/** Some libraries leave a song's lyrics to their owner: those made here stay here, and are offered once. */
+const refused = new Set<string>()
+
+interface Reply {
+  /** 0 for none. */
+  status: number
+  /** The document's time as the store has it. */
+  at?: number
+}
+
+export async function writeDoc(key: string, doc: LockDoc): Promise<Reply> {
+  const place = `${LIB_ACTIVE} ${key}`
+  const none = { status: 0 }
   const body = doc as unknown as CloudLockDoc
   try {
     const to = await store()
-    if (!to) return false
-    if (to !== 'files') return (await ask(to, 'POST /api/locks', { body: { k: key, ...body } })).ok
+    if (!to || refused.has(place)) return none
+    if (to !== 'files') {
+      const { status, value } = await ask(to, 'POST /api/locks', { body: { k: key, ...body } })
+      if (status === 403) refused.add(place)
+      return { status, at: value?.updatedAt }
+    }
     const { value } = await ask(_dataFetch, 'GET /api/cloud/lock', { query: { k: key } })
     const { ok, url } = value ?? {}
-    if (!ok || !url) return false
+    if (!ok || !url) return none
     const options = {
       method: 'PUT',
       headers: { 'Content-Type': 'application/json' },
       body: JSON.stringify(body),
     }
-    return (await inTime(PATIENCE_MS, (signal) => fetch(url, { ...options, signal }))).ok
+    return await inTime(PATIENCE_MS, async (signal) => {
+      const reply = await fetch(url, { ...options, signal })
+      const value: unknown = await reply.json().catch(() => null) // stores of other makers answer as they like
+      return { status: reply.status, at: isRecord(value) ? Number(value.updatedAt) : 0 }
+    })
   } catch {
-    return false
+    return none
   }
 }

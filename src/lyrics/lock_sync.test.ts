@@ -34,7 +34,8 @@ const segment = (start: number) => ({
 const lyric = (ts: number) => ({ lrc: '[00:01]a', title: 't', artist: '', source: '', ts, locked: true })
 
 let doc: unknown
-let sent: { segments: { start: number }[]; cur: unknown }[]
+let sent: { k: string; segments: { start: number }[]; cur: unknown }[]
+let status = 200
 
 beforeEach(async () => {
   startStatus()
@@ -49,7 +50,8 @@ beforeEach(async () => {
   sent = []
   vi.stubGlobal('fetch', async (url: string, { method = 'GET', body }: RequestInit = {}) => {
     if (method === 'POST' && url.includes('/api/locks')) sent.push(JSON.parse(String(body)))
-    return Response.json({ ok: true, data: url.includes('/api/locks') ? doc : undefined })
+    const data = url.includes('/api/locks') ? doc : undefined
+    return Response.json({ ok: true, data }, { status: method === 'POST' ? status : 200 })
   })
   startLockSync()
 })
@@ -88,6 +90,21 @@ test('several changes are sent once; a lyric that was taken away goes from the s
   forgetLyric(SONG)
   await expect.poll(() => sent[1]).toMatchObject({ segments: [{ start: 20 }], cur: null })
   expect(locks.size).toBe(0)
+})
+
+test('what a library leaves to its owner is offered to it once', async () => {
+  status = 403
+  const save = (key: string) => {
+    locks.set(key, { segments: [segment(1)] })
+    _plLocksSave(key)
+  }
+  const asked = () => expect.poll(() => sent.map(({ k }) => k), { timeout: 5000 })
+  save('mine|1')
+  await asked().toEqual(['mine|1'])
+  save('mine|1')
+  save('last|1')
+  await asked().toEqual(['mine|1', 'last|1'])
+  status = 200
 })
 
 test('what is malformed in a document costs nothing else', () => {

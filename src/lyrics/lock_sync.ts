@@ -32,12 +32,18 @@ const waiting = new Map<string, number>()
 
 function _cloudLockUpload(key: string) {
   clearTimeout(waiting.get(key))
-  const send = () => {
+  const rested = () => {
     waiting.delete(key)
     // The last lock was taken away: other devices keep theirs.
-    if (_plLocks.get(key)?.segments.length) void writeLocks(key)
+    if (_plLocks.get(key)?.segments.length) void send(key)
   }
-  waiting.set(key, window.setTimeout(send, REST_MS))
+  waiting.set(key, window.setTimeout(rested, REST_MS))
+}
+
+/** Another device may have written later: what it has made counts here, too, and is not overwritten. */
+async function send(key: string) {
+  if ((await writeLocks(key)) !== 'older' || !(await takeNewer(key))) return
+  setStatus('☁️ 其他设备有更晚的修改，歌词锁定已换成那一份')
 }
 
 /** The lyric in a document that may be shown here. Not where the user has taken all locks away since. */
@@ -60,7 +66,7 @@ async function _cloudLockPull(key: string) {
   const newer = segments.length > 0 && updatedAt >= at && differs
   const lyric = mine ? undefined : lyricOf(doc, key)
   if (!newer && !lyric) {
-    if (at > updatedAt || (mine?.ts ?? 0) > (doc.cur?.ts ?? 0)) _cloudLockUpload(key)
+    if (at > updatedAt || (at === updatedAt && (mine?.ts ?? 0) > (doc.cur?.ts ?? 0))) _cloudLockUpload(key)
     return
   }
   receiveLocks(key, newer ? { segments, updatedAt: updatedAt || Date.now() } : undefined, lyric)
@@ -77,25 +83,31 @@ async function _cloudLockPollTick(key: string) {
   const now = Date.now()
   if (key === polled.key && now - polled.at < EVERY_MS) return
   polled = { key, at: now }
-  const doc = await _plCloudLockFetch(key)
-  if (!doc) return
+  if ((await takeNewer(key)) && key === currentKey()) setStatus('☁️ 已接收其他设备的锁定歌词，同步播放')
+}
+
+/** Tells whether the store had anything newer. */
+async function takeNewer(key: string) {
+  const doc = await _plCloudLockFetch(key).catch(() => null)
+  if (!doc) return false
   const { segments, updatedAt } = doc
   const newer = segments.length > 0 && updatedAt > (_plLocks.get(key)?.updatedAt ?? 0)
   const found = lyricOf(doc, key)
   const lyric = (found?.ts ?? 0) > (_plCurLrcs.get(key)?.ts ?? 0) ? found : undefined
-  if (!newer && !lyric) return
+  if (!newer && !lyric) return false
   receiveLocks(key, newer ? { segments, updatedAt } : undefined, lyric)
-  if (key !== currentKey()) return
-  if (!manualNow()) setLockActive(null)
-  _plMaybeApplyCurLrc(key)
-  setStatus('☁️ 已接收其他设备的锁定歌词，同步播放')
+  if (key === currentKey()) {
+    if (!manualNow()) setLockActive(null)
+    _plMaybeApplyCurLrc(key)
+  }
+  return true
 }
 
 /** The user has taken a song's lyric away: other devices must not bring it back. */
 async function forgetElsewhere(key: string) {
   const own = _plLocks.get(key)
   if (own?.segments.length) return _cloudLockUpload(key)
-  if (own?.updatedAt) return void writeLocks(key)
+  if (own?.updatedAt) return send(key)
   const doc = await _plCloudLockFetch(key)
   if (doc?.cur) await writeDoc(key, { ...doc, cur: null, updatedAt: Math.max(Date.now(), doc.updatedAt + 1) })
 }

@@ -161,6 +161,15 @@ export function receiveLocks(key: string, record?: LockRecord, snapshot?: CurLrc
   }
 }
 
+/** The store has the song's locks, which were sent as of `from`, under an earlier time: this device's clock is ahead, and
+ *  would have them win over what others write later. Those that were changed meanwhile are sent again. */
+export function retimeLocks(key: string, from: number, to: number) {
+  const record = locks.get(key)
+  if (record?.updatedAt !== from || to >= from) return
+  const lyric = snapshots.get(key)
+  receiveLocks(key, { ...record, updatedAt: to }, lyric && { ...lyric, ts: Math.min(lyric.ts, to) })
+}
+
 function takeSnapshot(key: string) {
   const { lines, title, artist, source } = lyrics
   const lrc = lrcText(lines)

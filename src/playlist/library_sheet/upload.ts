@@ -55,7 +55,7 @@ async function send(files: readonly File[]) {
     count[answer.value.dup ? 'dup' : 'added']++
     const key = _plKey({ name: file.name.replace(_LOCAL_AUDIO_RE, ''), size: file.size })
     const hasLyric = _plLocks.get(key)?.segments.length || _plCurLrcs.has(key)
-    if (hasLyric && (await writeLocks(key))) count.lyric++
+    if (hasLyric && (await writeLocks(key)) === 'stored') count.lyric++
   }
   const more = [
     count.dup && `（跳过 ${count.dup} 首重复）`,

@@ -19,6 +19,8 @@ export interface FrameMessage {
   /** Other names under which servers send them. */
   spec?: number[]
   frame?: number[]
+  /** Nothing plays: it is only a test tone. */
+  tone?: boolean
   at?: number
 }
 

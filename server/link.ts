@@ -149,7 +149,7 @@ export function startLink({ port, name, songs, spectra, recognition }: Parts) {
   setInterval(() => {
     if (!server.clients.size) return
     const at = clock()
-    const frame = JSON.stringify({ type: 'frame', spectrum: frameOf(sound, at), at })
+    const frame = JSON.stringify({ type: 'frame', spectrum: frameOf(sound, at), tone: !sound.frames, at })
     for (const page of server.clients) if (!still.has(page) && keepsUp(page)) page.send(frame)
     if (follow.enabled && at >= follow.nextAt && !isQuiet(at)) followOn()
   }, 1000 / FPS).unref()

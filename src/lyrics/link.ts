@@ -145,14 +145,14 @@ const isFollowing = (message: LinkMessage) =>
 
 const bands = new Float32Array(FFT_BINS)
 
-function takeFrame({ spectrum, spec, frame, at }: FrameMessage) {
+function takeFrame({ spectrum, spec, frame, tone, at }: FrameMessage) {
   const values = spectrum ?? spec ?? frame
   // The player and the microphone bring frames of their own.
   if (features.source === 'system' && values?.length) {
     for (let i = 0; i < FFT_BINS; i++) bands[i] = values[i] ?? 0
     setFrame(bands)
     if ((calm || untold) && bands.some((band) => band > 0.1)) {
-      tellSound()
+      if (!tone) tellSound()
       if (calm) stirred()
     }
   }

@@ -2,7 +2,7 @@ import { parseBlob, selectCover } from 'music-metadata'
 import { mended } from './mended'
 import { canDraw, small } from './small'
 
-// Reads the tags of files, in a thread of its own, which begins with the first song that needs it.
+// Reads the tags of files, in a thread of its own where the browser has one for it. Loaded with the first song that needs it.
 
 export interface FileTags {
   t: string
@@ -11,7 +11,13 @@ export interface FileTags {
   picture?: Blob
 }
 
-/** What the page sends, with a port for the answer: null when the file cannot be read. */
+declare global {
+  interface Window {
+    zvTagReader?: typeof answer
+  }
+}
+
+/** What the page sends to the thread, with a port for the answer. */
 export interface Question {
   file: Blob
   /** Its picture is wanted too. */
@@ -50,6 +56,11 @@ async function readTags({ file, picture }: Question): Promise<FileTags> {
   }
 }
 
-addEventListener('message', async ({ data, ports: [answer] }: MessageEvent<Question>) =>
-  answer?.postMessage(await readTags(data).catch(() => null)),
-)
+/** Null when the file cannot be read. */
+const answer = (question: Question) => readTags(question).catch(() => null)
+
+if (typeof document === 'undefined')
+  addEventListener('message', async ({ data, ports: [port] }: MessageEvent<Question>) =>
+    port?.postMessage(await answer(data)),
+  )
+else window.zvTagReader = answer

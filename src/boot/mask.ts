@@ -1,4 +1,5 @@
-// The progress mask: it covers the page until everything that belongs to the first view has loaded.
+// The progress mask: it covers the page until everything that belongs to the first view has loaded, and the program
+// runs or has failed.
 const mask = document.getElementById('bootMask') as HTMLElement
 const bar = document.getElementById('bmFill') as HTMLElement
 const label = document.getElementById('bmPct') as HTMLElement
@@ -29,5 +30,9 @@ const end = () => {
 show(5)
 look()
 document.addEventListener('DOMContentLoaded', look)
-addEventListener('load', end)
+const endIfReady = () => {
+  if (document.readyState === 'complete' && !(window as { _zvAppComes?: boolean })._zvAppComes) end()
+}
+addEventListener('load', endIfReady)
+addEventListener('zvAppSettled', endIfReady)
 setTimeout(end, 90000)

@@ -64,9 +64,11 @@ test('the text of a dialog stays word for word, however it is laid out', () => {
     _zvStorageText({ ...none, usage: 9, quota: 3 }),
     _zvStorageText({ ...none, usage: 9, quota: 0 }),
     _zvLibStatsText(),
+    '⏱ 今日 3 小时 5 分 · 累计 9 小时\n🔥 连续收听 2 天\n\n📆 本月\n本月 · 共 2 次\n  1. مرحبا — 周末 · 2 次\n',
   ])
     expect(factsDialog('🗂 存储管理', text)?.textContent?.replace(/ · /g, '')).toBe(
       text.replace(/\n| · /g, ''),
     )
+  expect(facts()).toEqual(['🔥 连续收听 2 天', '本月共 2 次', '  1. مرحبا — 周末2 次'])
   expect(_zvStorageText({ ...none, usage: 9, quota: 3 })).toMatch('（100%）')
 })

@@ -9,20 +9,31 @@ const el = (look: string, ...content: (string | Node)[]) => {
   return one
 }
 
+const tagged = (tag: 'b' | 'bdi', text: string) => {
+  const one = document.createElement(tag)
+  one.textContent = text
+  return one
+}
+
 /** "🎤 歌手 97 位" as a tile with its number in large. */
 function tally(text: string) {
-  const [, name = '', n = '', unit = '', more] = /^(.*?) ?(\d+) (.)(.*)$/s.exec(text) ?? []
-  if (!n) return el('tally', text)
-  const number = document.createElement('b')
-  number.textContent = n
-  return el('tally', el('', name), ' ', number, ` ${unit}`, ...(more ? [el('tally-more', more)] : []))
+  const [, name = '', count, more] = /^(.*?) ?(\d[^（]*)(.*)$/s.exec(text) ?? []
+  if (!count) return el('tally', text)
+  const words = count.split(/(\d+)/).map((one, i) => (i % 2 ? tagged('b', one) : one))
+  return el('tally', el('', name), ' ', ...words, ...(more ? [el('tally-more', more)] : []))
 }
 
 function line(text: string, title: string) {
   if (!text || text === title || text === '📚 曲库总览') return el('unseen', text)
-  if (/^(本机|🎤|📁) ?\S* ?\d+ ./u.test(text)) return el('tallies num', ...text.split(' · ').map(tally))
-  if (/^(📦|🩺)/u.test(text)) return el('fact-head', text)
-  const [, dot = '', name, value] = /^(· )?([^：]{1,12}：|\S+ (?=\d))(.+)$/s.exec(text) ?? []
+  if (/^(本机|⏱|🎤|📁) ?\S* ?\d+ ./u.test(text)) return el('tallies num', ...text.split(' · ').map(tally))
+  if (/^(📦|🩺|📅|📆|🎧)/u.test(text)) return el('fact-head', text)
+  const [, rank, song, times] = /^( *\d+\. )(.+) · (\d+ 次)$/s.exec(text) ?? []
+  // Names in scripts that run the other way would take their numbers along.
+  if (rank && song && times)
+    return el('fact fact-song', el('cut', rank, tagged('bdi', song)), el('num', times))
+  const [, span, sum] = /^(\S+) · (共 .+)$/.exec(text) ?? []
+  if (span && sum) return el('fact', el('', span), el('num', sum))
+  const [, dot = '', name, value] = /^(· )?([^：]{1,12}：|(?:🔥 )?\S+ (?=\d))(.+)$/su.exec(text) ?? []
   if (!name || !value) return el('fact-tip', text)
   return el('fact', el('', ...(dot ? [el('unseen', dot)] : []), name), el('num', value))
 }

@@ -1,6 +1,9 @@
 import { _zvDialog } from '../../core/dialog/dialog'
+import { every, seen } from '../../core/every'
 import { layerOpened } from '../../core/layers'
 import { setStatus } from '../../core/status/status'
+import { _zvDur, _zvListenToday } from '../../playback/heard/listening'
+import { _zvStatsText } from '../../playback/heard/statistics'
 import { openRow } from '../../shell/settings/row'
 import { _zvGuessApply, _zvGuessList } from '../../songs/fill_tags'
 import { _zvGuessTags } from '../../songs/guess_tags'
@@ -66,6 +69,11 @@ declare global {
 }
 
 export function startLibraryRows() {
+  const paintHeard = openRow('statsRow', {
+    open: () => void factsDialog('📊 播放统计', _zvStatsText()),
+    text: () => (_zvListenToday() > 0 ? `今日 ${_zvDur(_zvListenToday())}` : '周 / 月'),
+  })
+  every(60_000, paintHeard, seen)
   openRow('libStatsRow', { open: _zvLibStatsShow, text: () => '规模 / 体检' })
   window.__zvGuessValPaint = openRow('guessRow', {
     open: _zvGuessShow,

@@ -1,8 +1,6 @@
 import { normChanged, normOn, setNorm } from '../../audio/loudness'
 import { _zvNight, nightChanged, setNight } from '../../audio/night'
 import { _specLocalLocked, _specSrc, _spectrumOn, spectrumModeChanged } from '../../audio/spectrum_mode'
-import { _zvDialog } from '../../core/dialog/dialog'
-import { every, seen } from '../../core/every'
 import { _LITE_GFX, inPhoneApp } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { _lyricsSwSync, showLyrics } from '../../lyrics/controls/lyrics_switch'
@@ -10,8 +8,6 @@ import { _cycleLyricFont, _lyricFontCfg } from '../../lyrics/glyphs'
 import { lyrics } from '../../lyrics/lyric_state'
 import { _reflectVocalEnh, setVocalEnhance, vocalEnhance } from '../../lyrics/vocal_enhance'
 import { _autoResumeOn, _reflectAutoResume, setAutoResumeOn } from '../../playback/going_on/auto_resume'
-import { _zvDur, _zvListenToday } from '../../playback/heard/listening'
-import { _zvStatsText } from '../../playback/heard/statistics'
 import { _zvSkipBadOn, _zvSkipBadSet, skipBadChanged } from '../../playback/next/auto_skip'
 import { _renderSpecGpuBtn, _specGpuOn, _specGpuSet, gpuHint, gpuState } from '../../render/gl_wave/gl_wave'
 import { coverThemeChanged, coverThemeOn, setCoverTheme } from '../../skins/cover_theme'
@@ -81,11 +77,6 @@ export function startRows() {
     },
     changed: [skipBadChanged],
   })
-  const paintStats = openRow('statsRow', {
-    open: () => _zvDialog('📊 播放统计', _zvStatsText()),
-    text: () => (_zvListenToday() > 0 ? `今日 ${_zvDur(_zvListenToday())}` : '周 / 月'),
-  })
-  every(60_000, paintStats, seen)
   switchRow('autoResumeRow', {
     on: () => _autoResumeOn,
     flip(on) {

@@ -32,6 +32,15 @@ test.for(['panel', 'panel kept'])('%s: out of reach when closed, and on its way 
   expect([state(), ...reachable()]).toEqual([name, false, false])
 })
 
+test('a panel on its way out is gone before another shows', () => {
+  const [one, other] = [part('#x'), document.body.appendChild(document.createElement('div'))]
+  one.className = other.className = 'panel'
+  showPanel(one)
+  hidePanel(one, 9999, () => expect(other.className).toBe('panel'))
+  showPanel(other)
+  expect([one.className, other.className]).toEqual(['panel', 'panel show'])
+})
+
 test('what opened it and is hidden until the end has the focus then, unless somebody else took it', () => {
   const el = part('#x')
   const opener = part('#opener')

@@ -19,9 +19,10 @@ const leaving = new Map<HTMLElement, () => void>()
 
 export const isShown = (el: HTMLElement) => el.classList.contains('show')
 
-/** Opens a panel. `first` gets the focus, and whoever had it gets it back in the end. */
+/** Opens a panel; those on their way out are gone before it shows. `first` gets the focus, and whoever had it gets it
+ *  back in the end. */
 export function showPanel(el: HTMLElement, first?: HTMLElement, { modal, ...ring }: Opening = {}) {
-  panelGone(el)
+  for (const end of leaving.values()) end()
   if (isShown(el)) return
   const opener = document.activeElement as HTMLElement
   el.classList.add('show')

@@ -2,7 +2,7 @@ import { every, seen } from '../../core/every'
 import { addLayer, askLayer, layerOpen, layerOpened } from '../../core/layers'
 import { copyOf, part } from '../../core/markup'
 import { pageSize } from '../../core/page'
-import { hidePanel, isShown, showPanel } from '../../core/panel'
+import { hidePanel, isShown, panelGone, showPanel } from '../../core/panel'
 import { rowFor } from '../../core/row_keys'
 import { setStatus } from '../../core/status/status'
 import { fmtTime } from '../../core/text'
@@ -96,7 +96,10 @@ function _onLyricsListClick() {
   if (lyrics.hidden) return setStatus('🔇 歌词已关闭，点「🎤 歌词 开」恢复后再查看')
   if (isOpen()) return closeAllList()
   showPanel(panel(), panel())
-  if (coversPage() && layerOpen('playerPanel')) askLayer('playerPanel', 'giveWay')
+  if (coversPage() && layerOpen('playerPanel')) {
+    askLayer('playerPanel', 'giveWay')
+    panelGone(part('#playerPanel'))
+  }
   buildLyricsAllList()
   layerOpened('lyricsAllPanel')
 }

@@ -27,6 +27,7 @@ export const panelToggled = event<boolean>('panelToggled')
 export function setPlayerPanel(open: boolean, quiet = false) {
   const el = playerPanelEl()
   const was = panelOpen()
+  if (open || !quiet) setSettings(false)
   if (open) showPanel(el)
   else hidePanel(el, CLOSING_MS)
   if (open) el.inert = false
@@ -41,7 +42,6 @@ export function setPlayerPanel(open: boolean, quiet = false) {
       document.getElementById('playerBtn')?.focus({ preventScroll: true })
     el.inert = true
   }
-  if (open || !quiet) setSettings(false)
   if (!open && !quiet) nudgeImmersive()
   if (!open || was) return
   layerOpened('playerPanel')

@@ -23,11 +23,11 @@ export function setSettings(open: boolean, fromX?: number) {
     else settingsGone()
     return
   }
+  askLayer('playerPanel', 'giveWay')
   drawer.open()
   part('.sheetScroll', el).scrollTop = 0
   document.body.classList.add('settings-open')
   _setFadeSync()
-  askLayer('playerPanel', 'giveWay')
   layerOpened('settingsPanel')
 }
 export const _finishSettingsClose = () => panelGone(part('#settingsPanel'))

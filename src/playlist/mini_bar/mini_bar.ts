@@ -2,6 +2,7 @@ import { _hapt } from '../../core/haptics'
 import { hooks } from '../../core/hooks'
 import { H, laidOut, W } from '../../core/layout/layout'
 import { copyOf, part } from '../../core/markup'
+import { _plNext } from '../../playback/transport'
 import { _plToggleFullscreen, noFullscreen } from '../../shell/fullscreen'
 import { _immEnter, _immKick } from '../../shell/immersive'
 import { likesChanged, listChanged, playStateChanged, songStarted } from '../../songs/events'
@@ -84,6 +85,10 @@ export function startMiniBar() {
     _plToggleLike()
   }
   part('#mbFs').onclick = fullscreen
+  part('#mbNext').onclick = () => {
+    _hapt(6)
+    _plNext(true)
+  }
 
   hooks.coveredFoot = () => {
     if (document.body.classList.contains('zv-immersive')) return 0

@@ -17,6 +17,8 @@ export interface CloudLockDoc {
 export interface LockReply {
   ok: boolean
   data: CloudLockDoc | null
+  /** The server's clock, epoch ms: documents of all devices go by it. */
+  now?: number
 }
 
 /** POST /api/locks */

@@ -176,6 +176,7 @@ export function lockRoutes(locks: Locks, { scopeOf, readsLibrary, isOwner, isSha
     'GET /api/locks': async (call) => ({
       ok: true,
       data: await documentFor(call, call.query.get('k') ?? ''),
+      now: Date.now(),
     }),
     'POST /api/locks': async (call) => {
       const scope = await scopeOf(call)

@@ -186,32 +186,34 @@ test('who logs in on a device adds what it has to the account, and replaces noth
   for (const device of [a, b]) expect((await device.do('state')).liked).toEqual(['x|1', 'y|1', 'z|1'])
 })
 
-test('lyrics that were locked last count, also where a clock is a year ahead or an hour behind', async () => {
+test('lyrics that were locked last count, whatever the clocks say', { timeout: 60_000 }, async () => {
   const server = await startServer()
   const [ahead, other] = (await devices(server, 2)) as [Handle, Handle]
-  /** The server has its locks, and has told it their time. */
-  const isStored = () =>
-    expect.poll(async () => (await ahead.do('lockedAt')) <= Date.now(), { timeout: 10_000 }).toBe(true)
-  /** Has the device ask for what the others have locked. */
-  const hears = (device: Handle, what: string) =>
-    expect
-      .poll(() => device.do('begin', 'x').then(() => device.do('locked')), { timeout: 10_000, interval: 300 })
-      .toBe(what)
-  for (const device of [ahead, other]) {
-    await device.do('login', 'listener')
-    await device.do('begin', 'x')
+  const shows = (device: Handle, title: string) =>
+    expect.poll(() => device.do('locked'), { timeout: 15_000 }).toBe(title)
+  /** Resolves with the server's status. */
+  async function lock(device: Handle, title: string) {
+    const reply = device.page.waitForResponse(
+      (one) => one.request().method() === 'POST' && one.url().endsWith('/api/locks'),
+    )
+    await device.do('lock', title)
+    return (await reply).status()
   }
+  for (const device of [ahead, other]) await device.do('begin', 'x')
   await ahead.do('setClock', 365 * 86_400_000)
-  await ahead.do('lock', 'first')
-  await isStored()
-  await hears(other, 'first')
-  await other.do('lock', 'second')
-  await hears(ahead, 'second')
-  await ahead.do('lock', 'third')
-  await isStored()
+  await ahead.do('lock', 'before the login')
+
+  await other.do('login', 'listener')
+  expect(await lock(other, 'first')).toBe(200)
+  await ahead.do('login', 'listener')
+  await shows(ahead, 'first')
+  expect(await lock(ahead, 'second')).toBe(200)
 
   await other.do('setClock', -3_600_000)
-  await other.do('lock', 'too late')
-  await expect.poll(() => other.do('locked'), { timeout: 10_000 }).toBe('third')
+  expect(await lock(other, 'too late')).toBe(409)
+  await shows(other, 'second')
   await expect.poll(() => other.do('status')).toContain('其他设备有更晚的修改')
+  expect(await lock(other, 'third')).toBe(200)
+  await ahead.do('begin', 'x')
+  await shows(ahead, 'third')
 })

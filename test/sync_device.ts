@@ -85,7 +85,6 @@ const device = {
     setLocks([{ start: 0, end: 10, title, ...rest }])
   },
   locked: () => _plCurLocks()?.segments[0]?.title,
-  lockedAt: () => _plCurLocks()?.updatedAt ?? 0,
   status: () => document.getElementById('status')?.textContent,
   removeSongs: (...names: string[]) => removeSongs(names.map((name) => `${name}|1`)),
   state: () => ({

@@ -38,7 +38,9 @@ export async function _plCloudLockFetch(key: string): Promise<LockDoc | null> {
   if (!from) return null
   if (from !== 'files') {
     const { ok, value } = await ask(from, 'GET /api/locks', { query: { k: key } })
-    return ok && value?.ok ? asDoc(value.data) : null
+    if (!ok || !value?.ok) return null
+    if (value.now) settleTime(key, value.now)
+    return asDoc(value.data)
   }
   const base = (await _cloudCfg())?.base
   if (!base) return null
@@ -46,6 +48,12 @@ export async function _plCloudLockFetch(key: string): Promise<LockDoc | null> {
     const reply = await fetch(`${base}/locks/${fileName(key)}.json`, { cache: 'no-store', signal })
     return reply.ok ? asDoc(await reply.json()) : null
   })
+}
+
+/** Locks from the future were made by a clock that is ahead: they get the time that they really have. */
+function settleTime(key: string, now: number) {
+  const at = _plLocks.get(key)?.updatedAt ?? 0
+  if (at > now) retimeLocks(key, at, Math.min(now, at - (Date.now() - now)))
 }
 
 const fileName = (key: string) =>

@@ -161,8 +161,8 @@ export function receiveLocks(key: string, record?: LockRecord, snapshot?: CurLrc
   }
 }
 
-/** The store has the song's locks, which were sent as of `from`, under an earlier time: this device's clock is ahead, and
- *  would have them win over what others write later. Those that were changed meanwhile are sent again. */
+/** The song's locks are not as new as `from`, which a clock that is ahead has given them: they would win over what others
+ *  write later. Those that were changed meanwhile keep their time. */
 export function retimeLocks(key: string, from: number, to: number) {
   const record = locks.get(key)
   if (record?.updatedAt !== from || to >= from) return

@@ -1,4 +1,5 @@
 import { features } from '../../audio/features'
+import { hooks } from '../../core/hooks'
 import { H, W } from '../../core/layout/layout'
 import { copyOf, part } from '../../core/markup'
 import { clamp, lerp } from '../../core/text'
@@ -188,13 +189,14 @@ let pen: CanvasRenderingContext2D | null = null
 
 /** Sets the words, as large as the screen has room for: long rows break before they become too small to read. */
 function fit(box: Box, text: string) {
-  const fitted = `${W} ${H} ${text}`
+  const free = W - (hooks.coveredSide?.() ?? 0)
+  const fitted = `${free} ${H} ${text}`
   if (fitted === box.fitted) return
   box.fitted = fitted
   pen ??= penFor()
   pen.font = `800 100px ${getComputedStyle(box.el).fontFamily}`
   const largest = clamp(0.052 * H, 20, 52)
-  const room = 0.84 * W // the line in front comes a little nearer
+  const room = 0.84 * free // the line in front comes a little nearer
   box.fs = largest
   let height = 0
   const rows: HTMLElement[] = []

@@ -187,6 +187,20 @@ test('a line keeps the focus, and stays in sight, when the keyboard makes the pa
   expect(field.getBoundingClientRect().height).toBeGreaterThan(20)
 })
 
+test("the song's title moves aside, and back when the editor closes", async () => {
+  const { innerWidth: width, innerHeight: height } = window
+  onTestFinished(() => page.viewport(width, height))
+  await page.viewport(844, 390)
+  const title = part('#nowPlaying')
+  part('.np-title', title).textContent = '长'.repeat(60)
+  const sides = () => title.getBoundingClientRect()
+  lvOpen('picture')
+  await expect.poll(() => sides().right).toBeLessThan(part('.lv-panel').offsetLeft)
+  expect(sides().left).toBeGreaterThan(0)
+  part('#lvDone').click()
+  await expect.poll(() => sides().left + sides().right).toBeCloseTo(844)
+})
+
 test('what was typed is saved for its own song, also when the next one has begun', async () => {
   const seg = segment(0, 40)
   locks.set('song|1', { segments: [seg], updatedAt: 1 })

@@ -72,6 +72,7 @@ export function lvOpen(back: 'settings' | 'picture') {
     lvFrame()
   }
   layerOpened('lockVEdit')
+  measureCovered()
   draw()
 }
 
@@ -82,6 +83,7 @@ function lvClose() {
   keepSpan()
   _setLvStrip(false)
   hidePanel(pageEl())
+  measureCovered()
 }
 
 /** To where it was opened from. */
@@ -160,11 +162,12 @@ function drawRuler(scale: number) {
   part('#lvRuler').replaceChildren(...ticks)
 }
 
-/** How much of the picture's right side the open editor covers; null while nobody has asked. */
-let covered: number | null = null
+/** How much of the picture's right side the open editor covers. What stands in the middle moves aside. */
+let covered = 0
 function measureCovered() {
-  const left = part('.lv-panel').offsetLeft
-  return isOpen() && left > 0 ? W - left : 0
+  const left = isOpen() ? part('.lv-panel').offsetLeft : 0
+  covered = left && W - left
+  document.documentElement.style.setProperty('--covered', `${covered}px`)
 }
 
 export function startLockEditor() {
@@ -176,12 +179,8 @@ export function startLockEditor() {
   startGestures(_lvBack)
   addLayer('lockVEdit', { back: _lvBack, escape: _lvBack, page: true })
   hooks.openLockEditor = () => lvOpen('picture')
-  hooks.coveredSide = () => {
-    covered ??= measureCovered()
-    return covered
-  }
-  // It also comes when the editor opens or closes.
+  hooks.coveredSide = () => covered
   laidOut.on(() => {
-    covered = null
+    if (isOpen()) measureCovered()
   })
 }

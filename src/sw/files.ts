@@ -171,14 +171,16 @@ async function sha256(bytes: ArrayBuffer) {
   return Array.from(sum, (byte) => byte.toString(16).padStart(2, '0')).join('')
 }
 
-/** Renews the application script, whose address stays the same between releases. The page that starts now runs the old
- *  one; the next start has the new. */
+/** Scripts whose address is the same throughout a release; the others are tagged by their content. */
+const SAME_ADDRESS = /\/(app|tag_reader|mic_worklet|vendor\/\w+)\.js$/
+
+/** Renews them. The page that starts now runs the old ones; the next start has the new. */
 export async function revalidated() {
   if (!navigator.onLine) return
   const cache = await caches.open(CACHE)
   for (const request of await cache.keys()) {
     const { origin, pathname } = new URL(request.url)
-    if (origin === location.origin && pathname.endsWith(`/${APP}`)) await revalidate(cache, request)
+    if (origin === location.origin && SAME_ADDRESS.test(pathname)) await revalidate(cache, request)
   }
 }
 

@@ -1,4 +1,5 @@
 import { _hapt } from '../../core/haptics'
+import { hold, type LetGo } from '../../core/long_press'
 import { part } from '../../core/markup'
 import { _rotXY } from '../../core/page'
 import { hasRemote } from '../../core/platform/platform'
@@ -37,13 +38,15 @@ const HELD_MS = 900
 interface Press {
   id: number
   x: number
+  /** From one card to the next. */
+  step: number
   card: HTMLElement | null
   moved: boolean
   /** px per ms between the last two moves, and when and where the last one was. */
   speed: number
   at: number
   lastX: number
-  hold: number
+  letGo: LetGo
   held: boolean
 }
 let press: Press | null = null
@@ -56,25 +59,15 @@ let deafUntil = 0
 /** 1 is the next song, -1 the previous. */
 type Dir = 1 | -1
 
-let cardWidth = 0
-const step = () => cardWidth + GAP
-
-function shift(dx: number, ms = 0) {
+/** Moves the strip so far from its middle card, or from another one. */
+function shift(dx: number, ms = 0, card = 1) {
   const { style } = part('#stripTrack')
   style.transition = ms ? `transform ${ms}ms var(--ease)` : 'none'
-  style.transform = `translate3d(${-step() + dx}px,0,0)`
-}
-
-function _mbMeasure() {
-  const width = part('#stripVp').clientWidth
-  if (!width || width === cardWidth) return
-  cardWidth = width
-  part('#stripTrack').style.setProperty('--mb-cardw', `${width}px`)
+  style.transform = `translateX(calc(${-card} * (100% + ${GAP}px) + ${dx}px))`
 }
 
 /** The middle card, exactly. */
-export function _mbRest() {
-  _mbMeasure()
+function _mbRest() {
   part('#stripVp').scrollLeft = 0 // a focused card may have scrolled it
   shift(0)
 }
@@ -88,7 +81,7 @@ function play(dir: Dir) {
 }
 
 function commit(dir: Dir) {
-  shift(-dir * step(), SLIDE_MS)
+  shift(0, SLIDE_MS, 1 + dir)
   pending = { dir, timer: window.setTimeout(settle, COMMIT_MS) }
 }
 function settle() {
@@ -105,23 +98,23 @@ function begin(e: PointerEvent) {
   tapped = (e.target as Element).closest('.mb-card')
   if (!_plItems.length) return
   settle() // a second fling goes on from the new place
-  _mbMeasure()
   const { x } = _rotXY(e)
   press = {
     id: e.pointerId,
     x,
+    step: part('#stripVp').clientWidth + GAP,
     card: tapped,
     moved: false,
     speed: 0,
     at: e.timeStamp,
     lastX: x,
-    hold: 0,
+    letGo: () => false,
     held: false,
   }
   const middle = cards()[1]
   if (canMix && tapped && tapped === middle && _plItems.length > 1) {
     middle.classList.add('hold-armed')
-    press.hold = window.setTimeout(mixNow, HOLD_MS, press, middle)
+    press.letGo = hold(e, HOLD_MS, () => press && mixNow(press, middle))
   }
   part('#stripVp').setPointerCapture(e.pointerId)
 }
@@ -141,14 +134,14 @@ function follow(e: PointerEvent) {
     endHold(press)
     e.preventDefault()
   }
-  const most = clamp(dx, -step(), step())
+  const most = clamp(dx, -press.step, press.step)
   shift(most + (dx - most) * BEYOND)
 }
 
 function finish(e: PointerEvent) {
   if (e.pointerId !== press?.id) return
+  endHold(press, e)
   const { x, speed, at, moved, held } = press
-  endHold(press)
   press = null
   const dx = _rotXY(e).x - x
   const fling = e.timeStamp - at <= STILL_MS ? speed : 0
@@ -164,8 +157,8 @@ const deafen = (ms: number) => {
   deafUntil = Math.max(deafUntil, performance.now() + ms)
 }
 
-function endHold(of: Press) {
-  clearTimeout(of.hold)
+function endHold(of: Press, e?: Event) {
+  of.letGo(e)
   of.card?.classList.remove('hold-armed')
 }
 
@@ -203,5 +196,5 @@ export function startStrip(open: () => void) {
     e.preventDefault()
     if (_plItems.length) play(dir)
   })
-  addEventListener('resize', _mbRest)
+  shift(0)
 }

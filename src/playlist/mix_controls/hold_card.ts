@@ -1,4 +1,5 @@
 import { _hapt } from '../../core/haptics'
+import { hold, type LetGo } from '../../core/long_press'
 import { _rotXY } from '../../core/page'
 
 const HOLD_MS = 430
@@ -15,7 +16,7 @@ interface HoldCard {
 /** A card that opens while its button is held. It closes by a tap beside it, or when nobody touches it for a while.
  *  `opened` places it. */
 export function holdCard(card: HTMLElement, button: HTMLElement, opened: () => void): HoldCard {
-  let holding = 0
+  let letGo: LetGo = () => false
   let idle = 0
   let at = { x: 0, y: 0 }
   /** The click that the finger's release makes is still to come. */
@@ -36,44 +37,39 @@ export function holdCard(card: HTMLElement, button: HTMLElement, opened: () => v
     clearTimeout(idle)
     if (isOn()) idle = window.setTimeout(show, IDLE_MS, false)
   }
-  const letGo = () => {
-    clearTimeout(holding)
-    wait()
-  }
 
   button.addEventListener('pointerdown', (e) => {
     if (e.button) return
-    clearTimeout(holding)
+    letGo()
     held = false
     at = _rotXY(e)
-    holding = window.setTimeout(() => {
+    letGo = hold(e, HOLD_MS, () => {
       show(true)
       held = true
       _hapt(8)
-    }, HOLD_MS)
+    })
   })
   button.addEventListener('pointermove', (e) => {
     const { x, y } = _rotXY(e)
-    if (Math.max(Math.abs(x - at.x), Math.abs(y - at.y)) > MOVED_PX) clearTimeout(holding)
+    if (Math.max(Math.abs(x - at.x), Math.abs(y - at.y)) > MOVED_PX) letGo()
   })
-  for (const type of ['pointerup', 'pointercancel', 'pointerleave']) button.addEventListener(type, letGo)
+  for (const type of ['pointerup', 'pointercancel', 'pointerleave'])
+    button.addEventListener(type, (e) => {
+      letGo(e)
+      wait()
+    })
   // A remote control holds OK. Browsers press a button as soon as the key goes down: here it waits for the release.
   button.addEventListener('keydown', (e) => {
     if (e.key !== 'Enter') return
     e.preventDefault()
     if (e.repeat) return
-    clearTimeout(holding)
-    holding = window.setTimeout(() => {
-      holding = 0
-      show(true)
-    }, HOLD_MS)
+    letGo()
+    letGo = hold(e, HOLD_MS, () => show(true))
   })
   button.addEventListener('keyup', (e) => {
     if (e.key !== 'Enter') return
-    if (!holding) return card.querySelector('button')?.focus({ preventScroll: true })
-    clearTimeout(holding)
-    holding = 0
-    button.click()
+    if (letGo(e)) button.click()
+    else card.querySelector('button')?.focus({ preventScroll: true })
   })
   // Held fingers open the system's own menu, too.
   button.addEventListener('contextmenu', (e) => e.preventDefault())

@@ -1,5 +1,6 @@
 import { hasSource } from '../../audio/element'
 import { _specSrc } from '../../audio/spectrum_mode'
+import { hold, type LetGo } from '../../core/long_press'
 import { part } from '../../core/markup'
 import { setStatus } from '../../core/status/status'
 import { _plPause, isPlaying } from '../../playback/fades'
@@ -49,25 +50,25 @@ declare global {
 
 /** Held down, the play button plays at double speed. */
 function _ppHoldSpeedInit(btn: HTMLElement) {
-  let timer = 0
+  let letGo: LetGo = () => false
   let held = false
   let swallow = false
   let before = 1
   const start = (e: PointerEvent) => {
     if (e.button) return
-    clearTimeout(timer)
+    letGo()
     held = swallow = false
-    timer = window.setTimeout(() => {
+    letGo = hold(e, HOLD_MS, () => {
       if (!hasSource()) return
       held = true
       before = playRate
       if (before === 2) return
       setPlayRate(2)
       setStatus(`⏩ 长按 2x 倍速试听（松手恢复 ${before}x）`)
-    }, HOLD_MS)
+    })
   }
   const end = () => {
-    clearTimeout(timer)
+    letGo()
     if (!held) return
     held = false
     swallow = true

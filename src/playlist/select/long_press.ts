@@ -1,3 +1,4 @@
+import { hold, type LetGo } from '../../core/long_press'
 import { _rotRect, _rotXY } from '../../core/page'
 import { clamp } from '../../core/text'
 import { listEl } from '../list_state'
@@ -13,12 +14,12 @@ const STEADY_PX = 8
 const SPARE = 4
 
 /** The press that may become a long one. */
-let press: { x: number; y: number; timer: number } | null = null
+let press: { x: number; y: number; letGo: LetGo } | null = null
 /** The click that ends a long press. */
 let _plLpSuppress = false
 
-function _plLpEnd() {
-  clearTimeout(press?.timer)
+function _plLpEnd(e?: Event) {
+  press?.letGo(e)
   press = null
 }
 
@@ -49,12 +50,12 @@ export function startLongPress() {
     _plLpEnd()
     const key = (e.target as Element).closest<HTMLElement>('.pl-item')?.dataset.key
     if (_plSelMode || !key || e.button > 0 || !e.isPrimary) return
-    const timer = window.setTimeout(() => {
+    const letGo = hold(e, HOLD_MS, () => {
       press = null
       _plLpSuppress = true
       selectFrom(key)
-    }, HOLD_MS)
-    press = { ..._rotXY(e), timer }
+    })
+    press = { ..._rotXY(e), letGo }
   })
   document.addEventListener('pointermove', (e) => {
     if (!press) return

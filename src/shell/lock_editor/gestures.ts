@@ -1,4 +1,5 @@
 import { _hapt } from '../../core/haptics'
+import { hold } from '../../core/long_press'
 import { part } from '../../core/markup'
 import { _rotRect, _rotXY } from '../../core/page'
 import { setStatus } from '../../core/status/status'
@@ -62,7 +63,7 @@ function follow(e: PointerEvent, el: HTMLElement, { tap, drag, held }: Press, sl
     _hapt(12)
     now = held?.()
   }
-  const timer = held && setTimeout(take, HOLD_MS)
+  const letGo = held && hold(e, HOLD_MS, take)
   try {
     if (!(e.target as Element).closest(OWN)) el.setPointerCapture(e.pointerId)
   } catch {}
@@ -71,13 +72,13 @@ function follow(e: PointerEvent, el: HTMLElement, { tap, drag, held }: Press, sl
   on('pointermove', (at) => {
     const dy = _rotXY(at).y - from
     if (!now && Math.abs(dy) < slack) return
-    clearTimeout(timer)
+    letGo?.()
     now ??= drag()
     now.move(dy)
   })
   const end = () => {
     stop.abort()
-    clearTimeout(timer)
+    letGo?.()
     now?.end?.()
   }
   on('pointercancel', end)

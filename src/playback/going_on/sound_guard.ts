@@ -2,7 +2,7 @@ import { _rt, _rtSoundAlive } from '../../audio/chain'
 import { audioCtx } from '../../audio/context'
 import { _plRebuildAudioEl, hasSource, playerAudio } from '../../audio/element'
 import { features } from '../../audio/features'
-import { _volGain, _zvVolume, disarmFadeIn } from '../../audio/output'
+import { _volGain, _zvVolume, disarmFadeIn, volumeWorks } from '../../audio/output'
 import { _spectrumOn } from '../../audio/spectrum_mode'
 import { _runLog, _runLogMirror } from '../../core/runlog/runlog'
 import { setStatus } from '../../core/status/status'
@@ -54,7 +54,7 @@ function check(now: Run, first: boolean) {
   if (_zvVolume <= 0.001) {
     if (!first) return
     _runLog('vprobe', `v=0 mute ${now.reason} elv=${short(volume)} mut=${Number(muted)}`)
-    setStatus('🔇 播放器音量为 0%（点音量图标或拖滑杆恢复）')
+    setStatus(`🔇 播放器音量为 0%（点音量图标${volumeWorks() ? '或拖滑杆' : ''}恢复）`)
     return
   }
 

@@ -25,8 +25,8 @@ test('machines in the house are not asked, except the one that the page comes fr
     'router',
     'nas.local',
   ]) {
-    await expect(outsideBytes(`http://${host}/x.png`)).rejects.toThrow('house')
-    expect(() => closedPicture(`//${host}/x.png`)).toThrow('house')
+    await expect(outsideBytes(`http://${host}/x.png`)).rejects.toThrow('内网')
+    expect(() => closedPicture(`//${host}/x.png`)).toThrow('内网')
   }
   expect(asked).not.toHaveBeenCalled()
   for (const address of ['https://example.com/x.png', '/x.png', 'data:image/png;base64,AA'])

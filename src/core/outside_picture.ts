@@ -5,6 +5,8 @@ import { isInHouse } from './server/house'
 
 /** Pixels. Reading more may take the browser a quarter of a minute, at every start. */
 const MOST = 64_000_000
+/** Bytes. Some servers never end. */
+const HEAVIEST = 128 << 20
 
 /** What the bytes are decides, not what they call themselves: under the name of a photo no browser reads a drawing. */
 export async function pictureOf(bytes: Blob, most = MOST): Promise<HTMLImageElement> {
@@ -16,11 +18,25 @@ export async function pictureOf(bytes: Blob, most = MOST): Promise<HTMLImageElem
   }
 }
 
-/** The bytes at an address that somebody else has written. Rejects with a TypeError when its server does not let the page
- *  see them. */
-export async function outsideBytes(address: string): Promise<Blob> {
+/** The bytes at an address that somebody else has written. Rejects, with a word for the user, also when its server does not
+ *  let the page see them. */
+export async function outsideBytes(address: string, signal?: AbortSignal): Promise<Blob> {
   refuseHouse(address)
-  return (await fetch(address, { referrerPolicy: 'no-referrer' })).blob()
+  const reply = await fetch(address, { referrerPolicy: 'no-referrer', signal }).catch(() => null)
+  if (!reply?.ok) throw new Error(reply ? `HTTP ${reply.status}` : '网络错误')
+  const reader = reply.body?.getReader()
+  const parts: BlobPart[] = []
+  for (let left = HEAVIEST; reader; ) {
+    const { value, done } = await reader.read()
+    if (done) break
+    left -= value.length
+    if (left < 0) {
+      void reader.cancel()
+      throw new Error('文件太大')
+    }
+    parts.push(value)
+  }
+  return new Blob(parts)
 }
 
 /** A picture of which the page sees no bytes: it may be a drawing all the same, so only what is on trial shows it. */
@@ -33,8 +49,7 @@ export function closedPicture(address: string): Promise<HTMLImageElement> {
 function refuseHouse(address: string) {
   const { protocol, hostname } = new URL(address, location.href)
   const isWeb = protocol.startsWith('http')
-  if (isWeb && isInHouse(hostname) && hostname !== location.hostname)
-    throw new Error('an address in the house')
+  if (isWeb && isInHouse(hostname) && hostname !== location.hostname) throw new Error('不读取内网地址')
 }
 
 const imageAt = (url: string, most: number) =>

@@ -143,6 +143,7 @@ test('a figure that cannot be shown says so once, and the other layers go on', a
   for (const [model, message] of [
     ['/models/robot.glb', 'HTTP 404'],
     ['/icon.svg', '不是 GLB 文件'],
+    ['http://192.168.1.1/x.glb', '不读取内网地址'],
   ]) {
     onStatus.mockClear()
     const viz = { layers: [{ type: '3d', model }, disc] }

@@ -1,3 +1,4 @@
+import { outsideBytes } from '../core/outside_picture'
 import type { ModFrameSpec } from './bindings'
 import { covers, type Frame, type Layer, prop } from './frame'
 import type { Mode3DApi, Model3dRenderer } from './model/mode3d'
@@ -49,8 +50,13 @@ const _loadMode3D = () => {
   return requested
 }
 
-/** Not `fetch`: inside the apps the page and its files have `file:` addresses. */
-const bytesOf = (url: string, stop: AbortSignal) =>
+/** Not `fetch` for the player's own: inside the apps the page and its files have `file:` addresses. */
+const bytesOf = async (url: string, stop: AbortSignal) =>
+  new URL(url, location.href).origin === location.origin
+    ? ownBytes(url, stop)
+    : (await outsideBytes(url, stop)).arrayBuffer()
+
+const ownBytes = (url: string, stop: AbortSignal) =>
   new Promise<ArrayBuffer>((resolve, reject) => {
     const request = new XMLHttpRequest()
     request.open('GET', url)

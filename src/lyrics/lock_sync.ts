@@ -42,8 +42,10 @@ function _cloudLockUpload(key: string) {
 
 /** Another device may have written later: what it has made counts here, too, and is not overwritten. */
 async function send(key: string) {
-  if ((await writeLocks(key)) !== 'older' || !(await takeNewer(key))) return
-  setStatus('☁️ 其他设备有更晚的修改，歌词锁定已换成那一份')
+  if ((await writeLocks(key)) !== 'older') return
+  // There is nothing to take where the other device has removed its locks.
+  const what = (await takeNewer(key)) ? '歌词锁定已换成那一份' : '这次改动只留在本机'
+  setStatus(`☁️ 其他设备有更晚的修改，${what}`)
 }
 
 /** The lyric in a document that may be shown here. Not where the user has taken all locks away since. */

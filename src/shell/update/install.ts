@@ -1,5 +1,5 @@
 import { _zvDialog } from '../../core/dialog/dialog'
-import { _isIOS, _TV_MODE, inAppShell, inDesktopShell } from '../../core/platform/platform'
+import { _isIOS, _TV_MODE, inAppShell, inDesktopShell, isComputer } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { openRow } from '../settings/row'
 
@@ -43,6 +43,17 @@ function tellHow() {
       '📲 添加到主屏幕（iPhone/iPad）',
       '苹果浏览器没有一键安装，两步就好：\n\n1）点屏幕底部的「分享」（方框加向上箭头）\n2）下滑找到「添加到主屏幕」，再点右上角「添加」\n\n' +
         '以后从图标打开就是全屏，没有地址栏。',
+    )
+  else if (!isSecureContext)
+    _zvDialog(
+      '📲 安装需要安全地址',
+      `浏览器只让 https:// 开头的网页安装成 App，本页是 ${location.origin}。\n\n请用 https 地址打开播放器，再点一次这个按钮。`,
+    )
+  else if (isComputer)
+    _zvDialog(
+      '📲 安装到电脑',
+      '浏览器还没准备好一键安装（多半是刚更新过，或已经装过）。两种办法：\n\n1）刷新页面，等 5 秒，再点一次这个按钮\n' +
+        '2）点地址栏右端的「安装」图标，或在浏览器菜单里选「安装」\n\n以后从桌面图标打开就是独立窗口。',
     )
   else
     _zvDialog(

@@ -14,6 +14,8 @@ import { aboutButton } from './about_button'
 const LAST = 'zv_hot_auto_ts'
 const PAUSE_MS = 6 * 60 * 60 * 1000
 const START_MS = 8000
+/** The shell does not tell how an installation ends: after so long it can be asked for again. */
+const AGAIN_MS = 10_000
 const PACKAGE = /^Zelvori_DJ_v(\d+(?:\.\d+)?)\.apk$/i
 
 declare global {
@@ -42,16 +44,19 @@ const inCarShell = () => _CAR_MODE || /ZelvoriCar/i.test(navigator.userAgent)
 const _selfApkUrl = () => _apiBaseSafe() + (inCarShell() ? '/apk-download/Zelvori_Car.apk' : '/dj/apk')
 
 /** Has the shell fetch and install a whole new package; a shell that cannot opens its address. */
-export function installPackage() {
+function fetchPackage() {
   const address = _selfApkUrl()
   const { zvAndroid } = window
   try {
     if (!zvAndroid?.downloadAndInstallApk) throw new Error('no installer')
     zvAndroid.downloadAndInstallApk(address)
-    setStatus('正在下载更新包…')
   } catch {
     location.href = address
   }
+}
+export function installPackage() {
+  fetchPackage()
+  setStatus('正在下载更新包…')
 }
 
 /** The shell's own version, 0 for everything but the phone app. */
@@ -72,10 +77,13 @@ async function _apkNativeUpdateCheck(quiet: boolean): Promise<boolean> {
       return true
     }
     setStatus(`App 有新版本 v${best}（含后台播放保活），点下面按钮安装`)
-    aboutButton.offer(`安装 App v${best}`, () => {
-      aboutButton.wait('下载中…')
-      installPackage()
-    })
+    const offer = () =>
+      aboutButton.offer(`安装 App v${best}`, () => {
+        aboutButton.wait('下载中…')
+        installPackage()
+        setTimeout(offer, AGAIN_MS)
+      })
+    offer()
     return true
   } catch {
     return false
@@ -102,7 +110,7 @@ function _zvHotCb(stage: string, msg = '') {
   if (texts[stage]) setStatus(texts[stage])
   if (/^(fail|pcinfo|same)$/.test(stage)) aboutButton.reset()
   if (stage === 'same') void _apkNativeUpdateCheck(false)
-  if (stage === 'fail' && !inDesktopShell) shell()?.downloadAndInstallApk?.(_selfApkUrl())
+  if (stage === 'fail' && !inDesktopShell) fetchPackage()
 }
 
 /** At most every six hours, and never while a song plays or is being moved. */

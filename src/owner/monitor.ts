@@ -137,8 +137,9 @@ const renderClients = (clients: readonly PanelClientRow[] = []) =>
       none: '暂无客户端（手机/浏览器打开 App 后会出现在这里）',
       key: ({ cid, cidFull }: PanelClientRow) => cidFull || cid,
       fill: (row, client) => {
+        const here = client.age < 30
         fields(row, {
-          state: client.playing ? '播放中' : '空闲',
+          state: !here ? '已离开' : client.playing ? '播放中' : '空闲',
           cid: client.cid,
           ver: client.ver || '?',
           ip: client.ip || '',
@@ -146,12 +147,12 @@ const renderClients = (clients: readonly PanelClientRow[] = []) =>
           spec: client.spec || '—',
           age: ago(client.age),
         })
-        part('.dot', row).classList.toggle('ok', client.age < 30)
+        part('.dot', row).classList.toggle('ok', here)
         part('[data-diag]', row).hidden = !client.hasDiag
         part('.hint', row).hidden = client.hasDiag
       },
     },
-    clients,
+    [...clients].sort((a, b) => a.age - b.age),
   )
 
 const renderErrors = (errors: readonly PanelErrorRow[] = []) =>

@@ -19,6 +19,12 @@ export function markNext() {
   nextKey = _plNextMarkKey()
 }
 
+/** The song whose menu is open. */
+let menuKey = ''
+export function markMenu(key: string) {
+  menuKey = key
+}
+
 /** The element of a row. What a tap does is in `row_tap`. */
 export function _plMakeRow({ it, idx, cloud }: ViewRow) {
   const el = copyOf('plRowMarkup', '.pl-item')
@@ -30,6 +36,7 @@ export function _plMakeRow({ it, idx, cloud }: ViewRow) {
   el.dataset.key = key
   if (cloud) el.dataset.cloud = '1'
   el.classList.toggle('active', active)
+  el.classList.toggle('ctx-on', key === menuKey)
   el.classList.toggle('blocked', blocked || (!cloud && isSilent(it)))
   if (active) el.setAttribute('aria-current', 'true')
   el.ariaLabel = [_zvTitle(it), _plSourceLine(it, !!cloud)].join('，')

@@ -13,6 +13,7 @@ import { _plKey } from '../../songs/key'
 import { _zvTitle } from '../../songs/tags'
 import { _dlCacheMap, _dlProg } from '../../storage/download_state'
 import { listEl } from '../list_state'
+import { markMenu } from '../make_row'
 import { panelToggled } from '../panel/panel'
 import { listRows } from '../render'
 import type { Song } from '../row'
@@ -28,8 +29,7 @@ const MARGIN = 8
 const TOLD = 18
 
 const menu = () => part('#plCtx')
-/** The row whose menu is open. */
-let open: HTMLElement | null = null
+let open = false
 
 interface Item {
   run(): void
@@ -97,7 +97,8 @@ function _plCtxOpen(el: HTMLElement, row: ViewRow, at: { x: number; y: number })
   }
   part('[data-act=like] svg', menu()).classList.toggle('full', _plIsLiked(row.it))
 
-  open = el
+  open = true
+  markMenu(_plKey(row.it))
   el.classList.add('ctx-on')
   const box = menu()
   box.classList.add('on')
@@ -115,12 +116,13 @@ function _plCtxOpen(el: HTMLElement, row: ViewRow, at: { x: number; y: number })
 /** `back`: the keyboard goes on from the row. */
 function _plCtxClose(back = false) {
   if (!open) return
-  const el = open
-  open = null
-  el.classList.remove('ctx-on')
+  open = false
+  markMenu('')
+  const el = listEl().querySelector<HTMLElement>('.ctx-on') // drawn anew, maybe
+  el?.classList.remove('ctx-on')
   menu().classList.remove('on')
   menu().ariaHidden = 'true'
-  if (back) (el.isConnected ? el : listEl()).focus({ preventScroll: true })
+  if (back) (el ?? listEl()).focus({ preventScroll: true })
 }
 
 function onContextMenu(e: MouseEvent) {

@@ -70,8 +70,16 @@ test('a television: arrows and OK find a song, skip it, and set the alarm', asyn
   await expect.poll(playing).toBe('30')
   await press('Right Right')
   expect(await focused(page)).toBe('ppNext')
-  await press('Left Left')
+  await press('Left Left Left')
   expect(await page.locator('.pl-item:focus').count()).toBe(1)
+
+  await press('Up Up')
+  await page.keyboard.press('Backspace')
+  await page.keyboard.press('Backspace')
+  await press('Right')
+  expect(await page.locator('.psh-q:focus').textContent()).toBe('30')
+  await press('OK')
+  await expect.poll(() => page.locator('#plSearchInput').inputValue()).toBe('30')
 
   await page.evaluate(() => document.getElementById('timerRow')?.click())
   await expect.poll(() => focused(page)).toBe('timerToggle')

@@ -28,7 +28,10 @@ function distance(from: Box, to: Box, anyAside: boolean) {
   if (to.top < from.top || middle(to.top, to.bottom) <= middle(from.top, from.bottom) + 1) return Infinity
   const ahead = Math.max(0, to.top - from.bottom)
   const aside = Math.max(0, to.left - from.right, from.left - to.right)
-  if (anyAside ? middle(to.top, to.bottom) < from.bottom : aside > ahead * 2 + 8) return Infinity
+  // What only lies along an edge, as the tabs above a row's start, is not ahead.
+  const within = to.bottom <= from.bottom
+  if (anyAside ? middle(to.top, to.bottom) < from.bottom : aside > (within ? 0 : ahead * 2 + 8))
+    return Infinity
   const off = Math.abs(middle(to.left, to.right) - middle(from.left, from.right))
   return ahead + aside * ASIDE + off / 100
 }
@@ -131,7 +134,7 @@ export function moveFocus(key: string, held = false) {
     : // A panel that has just opened holds the focus itself.
       (stops.find((el) => now.contains(el) && reachable(el, null)) ?? stops.find((el) => reachable(el, null)))
   const up = key === 'ArrowUp' && now.matches('.pl-item') && !next?.matches('.pl-item')
-  const down = key === 'ArrowDown' && now.closest('[role=search]')
+  const down = key === 'ArrowDown' && now.matches('[role=search] > *')
   // Between a list and its search the open tab is meant, not what happens to lie nearest.
   const tab = (up || down) && panel?.querySelector<HTMLElement>('[role=tab][aria-selected=true]')
   if (tab) next = tab

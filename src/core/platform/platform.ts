@@ -40,6 +40,8 @@ export const isStandalone =
   inPage &&
   (matchMedia('(display-mode: standalone)').matches ||
     (navigator as Navigator & { standalone?: boolean }).standalone === true)
+/** A browser that can make an app of the page. */
+export const canInstall = inPage && !hasRemote && !inAppShell && !inDesktopShell && !isStandalone
 
 /** The user's own switch for slow devices; it acts at the next start. */
 export const _LITE_MODE = !inDesktopShell && storedFlag('zv_lite_live')

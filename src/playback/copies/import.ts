@@ -1,5 +1,5 @@
 import { event } from '../../core/events'
-import { _isIOS } from '../../core/platform/platform'
+import { _isIOS, canInstall } from '../../core/platform/platform'
 import { _bc } from '../../core/runlog/breadcrumbs'
 import { _runLog, _runLogMirror } from '../../core/runlog/runlog'
 import { setStatus } from '../../core/status/status'
@@ -114,7 +114,7 @@ async function warnOnce() {
   const keeps = await navigator.storage?.persist?.().catch(() => false)
   if (keeps || storedFlag(WARNED)) return ''
   storeFlag(WARNED, true)
-  return '；磁盘快满时浏览器可能清除它们，把本页安装成应用就能一直保留'
+  return `；磁盘快满时浏览器可能清除它们${canInstall ? '，把本页安装成应用就能一直保留' : ''}`
 }
 
 /** Makes entries of the files. One whose song stands in the list without its bytes gives them to it. */

@@ -109,6 +109,11 @@ function pickSug(i: number) {
 
 /** The arrows go through the suggestions, Enter takes one. Tells whether the key was for them. */
 export function onListKey(e: KeyboardEvent) {
+  // Down passes by the last searches: a remote control turns aside to them.
+  if (hasRemote && e.key === 'ArrowRight' && !offered.length && !list().hidden) {
+    part('.psh-q', list()).focus()
+    return true
+  }
   if (!offered.length) return false
   if (e.key === 'Enter') {
     if (at < 0) return false
@@ -147,7 +152,7 @@ export function histShow() {
     save([])
     histShow()
   }
-  open('最近搜索', clear, history.map(oldSearch))
+  open(hasRemote ? '最近搜索 · 按 → 选择' : '最近搜索', clear, history.map(oldSearch))
 }
 
 function oldSearch(text: string) {
@@ -191,7 +196,7 @@ export function startSearchList(search: typeof choose) {
 
   // The field keeps the focus while something here is pressed.
   list().addEventListener('mousedown', (e) => e.preventDefault())
-  field().addEventListener('blur', () =>
+  part('#plSearchBar').addEventListener('focusout', () =>
     setTimeout(() => {
       const now = document.activeElement
       if (now !== field() && !list().contains(now)) hideList()

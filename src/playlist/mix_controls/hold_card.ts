@@ -1,10 +1,17 @@
 import { _hapt } from '../../core/haptics'
+import { addLayer } from '../../core/layers'
 import { hold, type LetGo } from '../../core/long_press'
 import { _rotXY } from '../../core/page'
 
 const HOLD_MS = 430
 const MOVED_PX = 10
 const IDLE_MS = 3200
+
+/** Closes the card that is open. */
+let close: (() => void) | null = null
+
+export const startHoldCards = () =>
+  addLayer('mixChoices', { isOpen: () => !!close, back: () => close?.(), escape: () => close?.() })
 
 interface HoldCard {
   readonly on: boolean
@@ -24,6 +31,8 @@ export function holdCard(card: HTMLElement, button: HTMLElement, opened: () => v
 
   const show = (on: boolean) => {
     clearTimeout(idle)
+    if (on) close = () => show(false)
+    else if (isOn()) close = null
     if (!on) {
       held = false
       if (card.contains(document.activeElement)) button.focus({ preventScroll: true })

@@ -25,7 +25,7 @@ import {
 import { isPlaying } from '../../playback/fades'
 import { openRow, switchRow } from '../../shell/settings/row'
 import { settingsOpen } from '../../shell/settings/settings'
-import { holdCard } from './hold_card'
+import { holdCard, startHoldCards } from './hold_card'
 
 // The crossfade's rows in the settings, and the mix button beside the volume. A long press offers all choices at once.
 
@@ -218,6 +218,7 @@ function startButton() {
 
 export function startMixControls() {
   if (!canMix) return
+  startHoldCards()
   startRows()
   startButton()
 }

@@ -25,7 +25,11 @@ const song = (name: string): PlaylistItem => {
 const now = () => _plItems[_plIdx]?.name
 const names = () => [...document.querySelectorAll('.mb-nm')].map((el) => el.textContent)
 const labels = () => [...document.querySelectorAll('.mb-lb')].map((el) => el.textContent)
-const shift = () => new DOMMatrix(part('#stripTrack').style.transform).m41
+function shift() {
+  const track = part('#stripTrack')
+  for (const slide of track.getAnimations()) slide.finish()
+  return new DOMMatrix(getComputedStyle(track).transform).m41
+}
 
 /** The finger's clock. */
 let clock = 0
@@ -203,8 +207,8 @@ test('the crossfade is told in the bar; held, the middle card asks for it', asyn
   expect(_plKey(_plItems[_plIdx] as PlaylistItem)).toContain('A|')
 })
 
-test('with songs but none chosen, the middle card names none', () => {
+test('with songs but none chosen, the middle card names the one that ▶ begins with', () => {
   setIdx(-1)
   listChanged()
-  expect([labels()[1], names()[1]]).toEqual(['', ''])
+  expect([labels()[1], names()[1]]).toEqual(['点 ▶ 开始播放', 'A'])
 })

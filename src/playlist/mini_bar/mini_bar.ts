@@ -7,13 +7,14 @@ import { _plToggleFullscreen, noFullscreen } from '../../shell/fullscreen'
 import { _immEnter, _immKick } from '../../shell/immersive'
 import { likesChanged, listChanged, playStateChanged, songStarted } from '../../songs/events'
 import { _plIsLiked, _plToggleLike } from '../../songs/favourites'
-import { currentItem } from '../../songs/list'
+import { _plItems, currentItem } from '../../songs/list'
 import { coversChanged } from '../../storage/covers'
 import { showPlayingRow } from '../now_pill/now_pill'
 import { panelOpen, setPlayerPanel } from '../panel/panel'
+import { listDrawn } from '../render'
 import { _mbRenderCards, _mbTightName, headFor, showPlaying } from './cards'
 import { _mbSyncProgress, startProgress } from './progress'
-import { _mbRest, startStrip } from './strip'
+import { startStrip } from './strip'
 
 // The bar at the lower edge: always there, so that one thumb controls the music.
 
@@ -37,7 +38,6 @@ function _mbSet() {
   part('#miniBar').inert = false
   document.body.classList.add('mb-open')
   document.getElementById('playerBtn')?.classList.add('active')
-  _mbRest()
   _mbSyncMiniBar()
   document.dispatchEvent(new CustomEvent('zv:mb', { detail: { open: true } }))
 }
@@ -103,5 +103,6 @@ export function startMiniBar() {
   playStateChanged.on(showPlaying)
   for (const event of [songStarted, listChanged, likesChanged, coversChanged])
     event.on(() => _mbSyncMiniBar())
+  listDrawn.on(() => _plItems.length || _mbRenderCards()) // ▶ begins with what is in sight
   _mbSet()
 }

@@ -47,7 +47,9 @@ const look = () => learn(missing(), Math.round(missing()) > 0)
 
 export function startMilkKeyboard() {
   window.__zvIme = (height = 0) => learn(height, true)
-  keyboard.trusted = missing() > LEAST
+  requestAnimationFrame(() => {
+    keyboard.trusted ||= missing() > LEAST
+  })
   visualViewport?.addEventListener('resize', look)
   visualViewport?.addEventListener('scroll', look)
   field().addEventListener('focus', () => {

@@ -168,21 +168,25 @@ function drawFrame() {
   _camBeatUpdate(dt)
   if (!foreground || !milkActive()) drawBehind() // the visual covers it
   if (foreground) drawOn(foreground.ctx, drawForeground)
-  else drawScene()
+  else drawOn(ctx, drawScene)
 }
 
 /** The sky stays as it is when the picture stands in a strip: one sees its upper part. */
 function drawBehind() {
-  if (H === tall) return drawSky()
-  ctx.save()
-  try {
-    ctx.beginPath()
-    ctx.rect(0, 0, W, H)
-    ctx.clip()
-    drawOn(ctx, drawSky, W, tall)
-  } finally {
-    ctx.restore()
+  if (H === tall) return drawOn(ctx, drawSky)
+  const high = H
+  const upper = () => {
+    ctx.save()
+    try {
+      ctx.beginPath()
+      ctx.rect(0, 0, W, high)
+      ctx.clip()
+      drawSky()
+    } finally {
+      ctx.restore()
+    }
   }
+  drawOn(ctx, upper, W, tall)
 }
 
 function drawSky() {

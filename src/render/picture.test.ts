@@ -102,6 +102,7 @@ test('an unknown palette is the rainbow', () => {
 
 test('the sky begins the same each time, and keeps its stars while they fly', () => {
   const sky = () => JSON.stringify([STARS, BG_STARS])
+  initStars()
   const first = sky()
   // Ten seconds: more than any star needs.
   for (let i = 0; i < 600; i++) drawWarpSky(1 / 60)

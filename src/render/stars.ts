@@ -45,7 +45,7 @@ export let BG_STARS: BgStar[] = []
 let layout = 0
 
 export function startStars() {
-  initStars()
+  setTimeout(initStars) // a thousand stars are a piece of work of their own
   laidOut.on(({ resized }) => resized && initStars())
 }
 
@@ -235,27 +235,24 @@ interface Sky {
 }
 
 function drawRows(now: number) {
-  const sky = skies.now() ?? skies.add(newSky(now))
+  const sky = skies.now() ?? skies.add(newSky())
   sky.rows.forEach(({ canvas }, row) => {
     ctx.drawImage(canvas, 0, (row * sky.high - sky.over) / DPR, canvas.width / DPR, canvas.height / DPR)
   })
   // After it was shown: a picture that is still being drawn would have to be waited for.
-  sky.due = (sky.due + 1) % ROWS
   drawRow(sky, sky.due, now)
+  sky.due = (sky.due + 1) % ROWS
 }
 
-function newSky(now: number) {
-  const high = Math.ceil((H * DPR) / ROWS)
+/** Its rows come one with each frame: all at once would hold up the first. */
+function newSky(): Sky {
   // Stars drift beyond their row.
-  const over = Math.ceil((0.02 * H + 8) * DPR)
-  const rows = Array.from({ length: ROWS }, () => newCanvas(high + 2 * over).getContext('2d'))
-  const sky = { rows: rows as CanvasRenderingContext2D[], high, over, due: 0 }
-  for (let row = 0; row < ROWS; row++) drawRow(sky, row, now)
-  return sky
+  return { rows: [], high: Math.ceil((H * DPR) / ROWS), over: Math.ceil((0.02 * H + 8) * DPR), due: 0 }
 }
 
 function drawRow({ rows, high, over }: Sky, row: number, now: number) {
-  const pen = rows[row] as CanvasRenderingContext2D
+  rows[row] ??= newCanvas(high + 2 * over).getContext('2d') as CanvasRenderingContext2D
+  const pen = rows[row]
   pen.setTransform(1, 0, 0, 1, 0, 0)
   pen.clearRect(0, 0, pen.canvas.width, pen.canvas.height)
   pen.setTransform(DPR, 0, 0, DPR, 0, over - row * high)

@@ -61,14 +61,14 @@ export function startLayout() {
   resize()
 }
 
-/** Gives a surface its bitmap and its scale. Tells whether the bitmap is new. */
-function fit({ canvas, ctx }: Surface, w: number, h: number, scale: number) {
+/** Gives a surface its bitmap. Tells whether that is new. Its scale comes with what is drawn: browsers make a bitmap when
+ *  it is first used, and that takes long. */
+function fit({ canvas }: Surface, w: number, h: number, scale: number) {
   const [width, height] = [Math.max(1, Math.round(w * scale)), Math.max(1, Math.round(h * scale))]
   const changed = canvas.width !== width || canvas.height !== height
   if (changed) Object.assign(canvas, { width, height })
   canvas.style.width = `${w}px`
   canvas.style.height = `${h}px`
-  ctx.setTransform(scale, 0, 0, scale, 0, 0)
   return changed
 }
 

@@ -117,7 +117,8 @@ function beginDragSeek({ x, y }: { x: number; y: number }, byTouch: boolean) {
   el.style.height = `${H}px`
   el.style.setProperty('--hs', `${seekUnit()}px`)
   const sides = hasSides() ? ' · 移到屏幕右边锁定歌词 · 左拖解除锁定' : ''
-  part('.seek-hint', el).textContent = `上下拖动对齐${sides} · ${byTouch || hasRemote ? '拖回原处' : 'Esc '}取消`
+  part('.seek-hint', el).textContent =
+    `上下拖动对齐${sides} · ${byTouch || hasRemote ? '拖回原处' : 'Esc '}取消`
   showSides(0, 0)
 }
 

@@ -1,14 +1,16 @@
 import { setText } from '../../core/controls'
 import { part } from '../../core/markup'
 import type { OnlineItem } from '../../online/rows'
+import { restoring } from '../../playback/going_on/interrupted'
 import { _plHistPrevKey } from '../../playback/history'
 import { needsTap } from '../../playback/player'
-import { _plFindItemByKey } from '../../playback/startable'
+import { _plFindItemByKey, firstStartable } from '../../playback/startable'
 import { _plNextPeekKey, _plSrcKeys, _plSrcPeekKey } from '../../playback/transport'
 import { _plKey } from '../../songs/key'
 import { _plItems, _plShuffle, currentItem, type PlaylistItem } from '../../songs/list'
 import { _zvArtist, _zvTitle } from '../../songs/tags'
 import { songsComing } from '../../storage/library_ready'
+import { _plCurKeys } from '../list_state'
 import { paintCover } from '../row'
 import { slideName, withFrame } from '../slide_name'
 
@@ -21,6 +23,7 @@ type Found = Song | null | undefined
 let heading: Song | null = null
 let timer = 0
 const WAIT_MS = 1500
+const TAP = '点 ▶ 开始播放'
 
 export const cards = () => [...part('#stripTrack').children] as HTMLElement[]
 /** The songs on the cards. */
@@ -45,11 +48,16 @@ export function showPlaying(on: boolean) {
   _mbRenderCards()
 }
 
+/** Before any song has played: the one that ▶ begins with. */
+const first = () =>
+  songsComing || restoring ? null : (_plItems[0] ?? _plFindItemByKey(firstStartable(_plCurKeys)))
+
 /** What stands above the name of the playing song while no mix is near. */
 export function _mbArtistKicker(item: Found = heading ?? currentItem()) {
+  if (!item && first()) return TAP
   if (!_plItems.length) return songsComing ? '正在读取歌曲…' : '还没有歌曲'
   if (!item) return ''
-  if (needsTap) return '点 ▶ 开始播放'
+  if (needsTap) return TAP
   return _zvArtist(item).trim() || (playing ? '正在播放' : '已暂停')
 }
 
@@ -83,14 +91,14 @@ export function _mbRenderCards() {
   if (!_plItems.length) {
     shown = [null, null, null]
     _mbFillCard(before, '上一首', null)
-    _mbFillCard(now, _mbArtistKicker(), null, songsComing ? '' : '点这里去导入')
+    _mbFillCard(now, _mbArtistKicker(), first(), songsComing ? '' : '点这里去导入')
     _mbFillCard(after, '下一首', null)
   } else {
     const song = heading ?? currentItem()
     const next = neighbours(song)
     shown = [next.before, song, next.after]
     _mbFillCard(before, '上一首', next.before, next.ghost)
-    _mbFillCard(now, _mbArtistKicker(song), song, song ? '—' : '')
+    _mbFillCard(now, _mbArtistKicker(song), song ?? first(), song ? '—' : '')
     _mbFillCard(after, '下一首', next.after)
   }
   _mbTightName()

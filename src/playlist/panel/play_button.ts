@@ -7,10 +7,14 @@ import { _plPause, isPlaying } from '../../playback/fades'
 import { _rtBgResumeAt } from '../../playback/going_on/background'
 import { _rtBgPending, restoring } from '../../playback/going_on/interrupted'
 import { _plResume } from '../../playback/going_on/resume'
+import { _plPlayOnline } from '../../playback/play_online'
 import { playRate, setPlayRate } from '../../playback/rate'
+import { firstStartable, onlineRow } from '../../playback/startable'
+import { _plCaptureSrc } from '../../playback/transport'
 import { playStateChanged } from '../../songs/events'
 import { _plItems } from '../../songs/list'
 import { _plAddBtnClick } from '../import/import'
+import { _plCurKeys } from '../list_state'
 
 /** In realtime mode the touch itself resumes the song: the click that ends it must not pause it again. */
 const SAME_TAP_MS = 1000
@@ -27,7 +31,12 @@ export function startPlayButton() {
 }
 
 export function _plPlayBtnClick() {
-  if (!_plItems.length && !restoring) return _plAddBtnClick()
+  if (!_plItems.length && !restoring) {
+    const inSight = onlineRow(firstStartable(_plCurKeys))
+    if (!inSight) return _plAddBtnClick()
+    _plCaptureSrc()
+    return void _plPlayOnline(inSight)
+  }
   const realtime = _specSrc === 'rt'
   if (realtime && Date.now() - _rtBgResumeAt < SAME_TAP_MS) return
   // After a stay in the background the element may look as if it played.

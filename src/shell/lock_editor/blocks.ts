@@ -7,7 +7,7 @@ import { clamp, leFmt } from '../../core/text'
 import { _plLockActive, _plManual, setLockActive } from '../../lyrics/clock'
 import { _plEndManual, _plSuppressSync } from '../../lyrics/lock_monitor'
 import { _plLocks, _plLocksSave } from '../../lyrics/locks'
-import { type LockSegment, type LyricLine, setLyrics } from '../../lyrics/lyric_state'
+import { type LockSegment, type LyricLine, lyrics, setLyrics } from '../../lyrics/lyric_state'
 import { songLength } from '../../playback/position'
 import { currentKey } from '../../songs/list'
 import { HAND, lvSetSpan, playhead, setFollow, trackHeight, view } from './axis'
@@ -160,8 +160,13 @@ export function lvSetSel(seg: LockSegment | null, at?: number) {
   }
 }
 
-const isOnScreen = (seg: LockSegment) =>
-  _plManual ? _plManual.kind === 'lock' && _plManual.seg === seg : _plLockActive === seg
+function isOnScreen(seg: LockSegment) {
+  if (_plManual) return _plManual.kind === 'lock' && _plManual.seg === seg
+  if (_plLockActive) return _plLockActive === seg
+  // Outside of its stretch it shows, too.
+  const { source, title, artist } = lyrics
+  return source.endsWith('_locked') && title === seg.title && artist === seg.artist
+}
 
 function lvPersist({ seg, key }: Block) {
   clearTimeout(saveTimer)

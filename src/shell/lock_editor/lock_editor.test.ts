@@ -222,18 +222,22 @@ test('what was typed is saved for its own song, also when the next one has begun
   expect([seg.lines[0]?.text, locks.get('next|1')?.updatedAt]).toEqual(['corrected', 1])
 })
 
-test('a corrected word is in the lyric that other devices show outside of the lock', async () => {
-  const seg = segment(0, 40)
+test.each([
+  { where: 'in the lock', start: 0 },
+  { where: 'before it', start: 20 },
+])('a word that is corrected $where is in the lyric that shows outside of it', async ({ where, start }) => {
+  const seg = segment(start, 40)
+  const { title, artist } = seg
   locks.set('song|1', { segments: [seg] })
-  setLyrics({ lines: seg.lines.map((one) => ({ ...one })) })
-  setLockActive(seg)
+  setLyrics({ lines: seg.lines.map((one) => ({ ...one })), title, artist, source: 'cloud_locked' })
+  if (!start) setLockActive(seg)
   lvOpen('picture')
   await drawn()
   drag(part('.lv-line'), 0)
   const input = part<HTMLInputElement>('.lv-line-inp')
-  input.value = 'corrected'
+  input.value = where
   input.dispatchEvent(new Event('input'))
-  await expect.poll(() => _plCurLrcs.get('song|1')?.lrc).toContain('corrected')
+  await expect.poll(() => _plCurLrcs.get('song|1')?.lrc).toContain(where)
 })
 
 test('the editor locks the lyric on screen, and says when there is none', async () => {

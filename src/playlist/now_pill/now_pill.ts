@@ -37,6 +37,7 @@ export const pillShown = () => part('#plNowPill').matches('.on')
 function showPill(on: boolean) {
   if (on === pillShown()) return
   part('#plNowPill').classList.toggle('on', on)
+  listEl().classList.toggle('under-pill', on)
   pillToggled()
 }
 

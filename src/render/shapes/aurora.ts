@@ -74,8 +74,14 @@ function drawCurtains({ hue: base, bass, gate, sec }: Wave) {
       H * (0.28 + 0.11 * k) +
       high * (Math.sin(TURN * u * (1.05 + 0.22 * k) + phase) + 0.55 * Math.sin(TURN * u * 0.43 - 0.6 * phase))
     const along = (y: (u: number) => number) => {
+      let last = y(0)
       ctx.beginPath()
-      for (let x = 0; x <= W + step; x += step) ctx.lineTo(x, y(x / W))
+      ctx.moveTo(0, last)
+      for (let x = 0; x <= W + step; x += step) {
+        const next = y((x + step) / W)
+        ctx.quadraticCurveTo(x, last, x + step / 2, (last + next) / 2)
+        last = next
+      }
       ctx.stroke()
     }
 

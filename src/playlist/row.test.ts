@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
+import { _plKey } from '../songs/key'
 import { setItems } from '../songs/list'
+import { __zvTagSave } from '../songs/tags'
 import { markDownload, noteCached } from '../storage/download_state'
 import { setQuery } from './list_state'
-import { _plCoverIdx, _plExtOf, _plHi, _plInitial, _plSizeEl } from './row'
+import { _plCover, _plCoverIdx, _plExtOf, _plHi, _plInitial, _plSizeEl } from './row'
 
 test.each([
   ['01 晴天', '晴'],
@@ -15,6 +17,15 @@ test.each([
 
 test('a name keeps its colour, also where the sum runs over', () => {
   expect(['', '晴天', 'polygenelubricants'].map(_plCoverIdx)).toEqual([0, 5, 0])
+})
+
+test('a song with tags stands under the letter of its title, in the colour that it had', () => {
+  const song = { name: 'track07' }
+  const before = _plCover(song, false, false)
+  __zvTagSave(_plKey(song), { t: '海边', a: '', al: '' })
+  const after = _plCover(song, false, false)
+  expect([before.textContent, after.textContent]).toEqual(['t', '海'])
+  expect(after.style.color).toBe(before.style.color)
 })
 
 test('the type of a file comes from whoever knows it', () => {

@@ -46,11 +46,12 @@ test('a television: arrows and OK find a song, skip it, and set the alarm', asyn
   const press = async (keys: string) => {
     for (const key of keys.split(' ')) await page.keyboard.press(key === 'OK' ? 'Enter' : `Arrow${key}`)
   }
-  const buffer = Buffer.from(await tone('a', 20).arrayBuffer())
+  const wav = async (seconds: number) => Buffer.from(await tone('a', seconds).arrayBuffer())
+  const [long, short] = [await wav(20), await wav(0.1)]
   const names = Array.from({ length: 40 }, (_, i) => `${i + 10}.wav`)
   await page.setInputFiles(
     '#localInput',
-    names.map((name) => ({ name, mimeType: 'audio/wav', buffer })),
+    names.map((name) => ({ name, mimeType: 'audio/wav', buffer: /10|30/.test(name) ? long : short })),
   )
   const playing = () => page.locator('.mb-mid .mb-nm').textContent()
   await expect.poll(playing).toBe('10')
@@ -69,15 +70,15 @@ test('a television: arrows and OK find a song, skip it, and set the alarm', asyn
   await press('Down OK')
   await expect.poll(playing).toBe('30')
   await press('Right Right')
-  expect(await focused(page)).toBe('ppNext')
+  await expect.poll(() => focused(page)).toBe('ppNext')
   await press('Left Left Left')
-  expect(await page.locator('.pl-item:focus').count()).toBe(1)
+  await expect.poll(() => page.locator('.pl-item:focus').count()).toBe(1)
 
   await press('Up Up')
   await page.keyboard.press('Backspace')
   await page.keyboard.press('Backspace')
   await press('Right')
-  expect(await page.locator('.psh-q:focus').textContent()).toBe('30')
+  await expect.poll(() => page.locator('.psh-q:focus').allTextContents()).toEqual(['30'])
   await press('OK')
   await expect.poll(() => page.locator('#plSearchInput').inputValue()).toBe('30')
 
@@ -86,5 +87,5 @@ test('a television: arrows and OK find a song, skip it, and set the alarm', asyn
   await press('Up Up Up OK Down Right Up OK')
   await expect.poll(() => page.locator('#timerAt').inputValue()).toBe('06:31')
   await press('Down')
-  expect(await focused(page)).toBe('timerDaily')
+  await expect.poll(() => focused(page)).toBe('timerDaily')
 })

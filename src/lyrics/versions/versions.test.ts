@@ -51,7 +51,7 @@ test('the list tells what each version is', () => {
 
 test('keys choose a version, the button takes the next one, and clearing forgets them', async () => {
   offer([version('1'), version('2'), version('3')], '1')
-  el('versionDropdown').style.visibility = 'visible'
+  el('versionRow').closest('.panel')?.classList.add('show')
   el('versionRow').closest('.folded')?.classList.remove('folded')
   el('versionToggle').click()
   await userEvent.keyboard('{End}{ArrowUp}{Enter}')

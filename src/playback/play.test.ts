@@ -128,6 +128,14 @@ test('next and then a pause: the new song stands there, paused; ▶ during a son
   expect(now()).toBe('B')
 })
 
+test('with no song chosen, ▶ begins with the first that can be heard here', async () => {
+  Object.assign(item(0), { bigLocalStub: true })
+  setItems([..._plItems], -1)
+  _plResume()
+  await sounds()
+  expect(now()).toBe('B')
+})
+
 test('▶ loads a song anew that lost its source, and goes on where it stood', async () => {
   _plPlay(0)
   await sounds()

@@ -17,6 +17,9 @@ export const _plFindItemByKey = (key: string): PlaylistItem | OnlineItem | null 
 export const canStart = (item: PlaylistItem) =>
   !item.bigLocalStub && (!!item.oid || isHere(item) || !(item.file || hasPlace(item)))
 
+/** Where ▶ begins while no song is chosen. */
+export const firstToPlay = () => Math.max(0, _plItems.findIndex(canStart))
+
 /** The first of these keys whose song can start; '' for none. */
 export function firstStartable(keys: Iterable<string>): string {
   let items: Map<string, PlaylistItem> | undefined

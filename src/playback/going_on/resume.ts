@@ -16,13 +16,14 @@ import {
 import { keepPlaying } from '../fades'
 import { _plPlay } from '../play'
 import { _plSyncPlayUi } from '../player'
+import { firstToPlay } from '../startable'
 import { _rtBgPending, leftAt, restoring, setRtBgPending } from './interrupted'
 
 /** ▶: the current song goes on, whatever happened to its source. */
 export function _plResume() {
   const item = currentItem()
   const el = playerAudio
-  if (!item) return restoring ? playRestored(restoring) : _plPlay(0)
+  if (!item) return restoring ? playRestored(restoring) : _plPlay(firstToPlay())
   // At its end it begins anew. What the player still has may be only the last part of it.
   if (el.ended) return _plPlay(_plIdx)
   if (!hasSource() || el.error) return _plPlay(_plIdx, { at: leftAt?.item === item ? leftAt.sec : 0 })

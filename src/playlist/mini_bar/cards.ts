@@ -4,7 +4,7 @@ import type { OnlineItem } from '../../online/rows'
 import { restoring } from '../../playback/going_on/interrupted'
 import { _plHistPrevKey } from '../../playback/history'
 import { needsTap } from '../../playback/player'
-import { _plFindItemByKey, firstStartable } from '../../playback/startable'
+import { _plFindItemByKey, firstStartable, firstToPlay } from '../../playback/startable'
 import { _plNextPeekKey, _plSrcKeys, _plSrcPeekKey } from '../../playback/transport'
 import { _plKey } from '../../songs/key'
 import { _plItems, _plShuffle, currentItem, type PlaylistItem } from '../../songs/list'
@@ -50,7 +50,7 @@ export function showPlaying(on: boolean) {
 
 /** Before any song has played: the one that ▶ begins with. */
 const first = () =>
-  songsComing || restoring ? null : (_plItems[0] ?? _plFindItemByKey(firstStartable(_plCurKeys)))
+  songsComing || restoring ? null : (_plItems[firstToPlay()] ?? _plFindItemByKey(firstStartable(_plCurKeys)))
 
 /** What stands above the name of the playing song while no mix is near. */
 export function _mbArtistKicker(item: Found = heading ?? currentItem()) {

@@ -9,7 +9,7 @@ import { setItems } from '../../songs/list'
 import { currentSongSec, setLockActive, setLyricSec } from '../clock'
 import { _plLocks, type LockRecord } from '../locks'
 import { setLyrics, shiftLyrics } from '../lyric_state'
-import { draggingLyrics, startDragSeek } from './drag_seek'
+import { draggingLyrics, drawDragSeek, startDragSeek } from './drag_seek'
 import { MIDDLE, pitch } from './list'
 
 const song = { name: 'song', size: 1 }
@@ -94,7 +94,11 @@ test('Escape, another lyric and a lost finger change nothing', () => {
 })
 
 test('to the left a mouse takes the lock away; a finger that swipes there means the settings', () => {
-  expect(pull(-160, 0)).toBe(true)
+  const told = () => {
+    drawDragSeek(stars.ctx)
+    expect(document.querySelector('.seek-at')?.textContent).not.toBe('松手不作改动')
+  }
+  expect(pull(-160, 0, { meanwhile: told })).toBe(true)
   expect(status()).toMatch(/^🔓/)
   expect(pull(-160, 0, { by: 'touch' })).toBe(false)
   expect(pull(160, 0, { by: 'touch' })).toBe(true)

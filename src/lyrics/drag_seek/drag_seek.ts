@@ -117,8 +117,7 @@ function beginDragSeek({ x, y }: { x: number; y: number }, byTouch: boolean) {
   el.style.height = `${H}px`
   el.style.setProperty('--hs', `${seekUnit()}px`)
   const sides = hasSides() ? ' · 移到屏幕右边锁定歌词 · 左拖解除锁定' : ''
-  part('.seek-hint', el).textContent =
-    `上下拖动对齐${sides} · ${byTouch || hasRemote ? '拖回原处' : 'Esc '}取消`
+  part('.seek-hint', el).textContent = `上下拖动对齐${sides} · ${byTouch ? '拖回原处' : 'Esc '}取消`
   showSides(0, 0)
 }
 
@@ -174,7 +173,7 @@ const isNear = (way: number) => Math.abs(way) <= pitch() / 4
 
 /** Letting go leaves the lyric where it is. A push against the end of the list means its last line. */
 const changesNothing = ({ zone, scrollY, left, y, lastY }: DragSeek) =>
-  zone === 'beside' || (isNear(scrollY) && (left || isNear(lastY - y)))
+  zone === 'beside' || (!zone && isNear(scrollY) && (left || isNear(lastY - y)))
 
 function release(drag: DragSeek) {
   const { zone, at } = drag

@@ -1,4 +1,4 @@
-import { setSlider, setText } from '../../core/controls'
+import { _tnSet, setSlider, setText } from '../../core/controls'
 import { copyOf, part } from '../../core/markup'
 import { _SPEC_META_SYS, _specFormApply, _specFormsCurrent, type MetaGroup } from '../../skins/spectrum_forms'
 import { _specModCurrentMeta, specModChanged } from '../../skins/spectrum_mods'
@@ -149,8 +149,16 @@ export function _scFmt(value: unknown, step: number, unit: string) {
   return value.toFixed(step >= 1 ? 0 : step >= 0.1 ? 1 : step >= 0.001 ? 2 : 4)
 }
 
+/** Another tab has changed values. What is unfolded here stays so. */
+function takeOver() {
+  const heads = () => [...document.querySelectorAll('#skSpecConsole .sc-fold-h')]
+  const open = heads().map((head) => head.matches('.open'))
+  _scBuild()
+  for (const [i, head] of heads().entries()) if (open[i]) _tnSet(head.nextElementSibling as HTMLElement, true)
+}
+
 export function startSpectrumConsole() {
   shapeChanged.on(_scBuild)
-  specTakenOver.on(_scBuild)
+  specTakenOver.on(takeOver)
   specModChanged.on(_scBuild)
 }

@@ -68,6 +68,16 @@ test("a stranger's controls are text, and what cannot be read is passed over", (
   expect(_specCfg.palette).toBe('odd')
 })
 
+test('what another tab changes shows at once, and leaves the open groups open', () => {
+  const name = '布局 · 位置 · 宽度'
+  headOf(name).click()
+  const before = boxOf(name)
+  localStorage.setItem('zv_speccfg', JSON.stringify({ ..._specCfg, centerY: 0.3 }))
+  dispatchEvent(new StorageEvent('storage', { key: 'zv_speccfg' }))
+  expect([boxOf(name).hidden, headOf(name).ariaExpanded]).toEqual([false, 'true'])
+  expect(boxOf(name).textContent).not.toBe(before.textContent)
+})
+
 test('deleting a preset takes two taps, with nothing between them', async () => {
   part('#skPreFoldH').click()
   await page.getByRole('button', { name: '保存' }).click()

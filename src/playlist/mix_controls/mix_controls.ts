@@ -88,7 +88,7 @@ function rowCard(
     if (applied) say()
     card.show(false)
   })
-  row.closest('.sheet')?.addEventListener('scroll', () => card.on && card.show(false), { passive: true })
+  part('.sheetScroll').addEventListener('scroll', () => card.on && card.show(false), { passive: true })
   return card
 }
 

@@ -129,6 +129,15 @@ test('a song that was stored while it streamed goes on from here when the stream
   expect([_plIdx, playerAudio.src]).toEqual([0, expect.stringContaining('blob:')])
 })
 
+test('a song whose address fails is read from its file once more, where it stood', async () => {
+  const item = good('a')
+  setItems([item, good('b')], 0)
+  URL.revokeObjectURL(item.url ?? '')
+  _plPlay(0, { at: 2 })
+  await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(2)
+  expect([_plIdx, playerAudio.error]).toEqual([0, null])
+})
+
 test('a broken song is skipped after a moment, and named', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
   setItems([broken(), good('b')], 0)

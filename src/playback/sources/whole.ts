@@ -9,11 +9,23 @@ import type { Source } from './source'
 export const ONLY_STREAMS = Policy.bigFile === 'sw-stream'
 
 /** The player gets the song's file as it is, or whatever address the entry came with. */
-export const whole = (item: PlaylistItem): Source => ({
-  item,
-  address() {
-    if (ONLY_STREAMS && item.oid && _plBigFile(item)) return (!item.partial && item.url) || ''
-    if (!item.url) hasUrl(item, fileUrl(item))
-    return item.url ?? ''
-  },
-})
+export function whole(item: PlaylistItem): Source {
+  let retried = false
+  return {
+    item,
+    address() {
+      if (ONLY_STREAMS && item.oid && _plBigFile(item)) return (!item.partial && item.url) || ''
+      if (!item.url) hasUrl(item, fileUrl(item))
+      return item.url ?? ''
+    },
+    /** Safari fails now and then to read a file, and the disk that it came from may be gone: the entry has the stored one
+     *  by then. */
+    failed() {
+      if (retried || !item.file) return null
+      retried = true
+      URL.revokeObjectURL(item.url ?? '')
+      hasUrl(item, '')
+      return { again: { ms: 0 } }
+    },
+  }
+}

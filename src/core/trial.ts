@@ -1,5 +1,5 @@
 import { keep, keptCompared } from './db/kept'
-import { pageHidden, pageLeft } from './page_life'
+import { pageHidden, pageLeft, pageShown } from './page_life'
 import { storedJson } from './store'
 import { isRecord } from './text'
 
@@ -16,7 +16,7 @@ const COMPARE_MS = 10_000
 /** Of each kind one thing is on trial at a time. */
 type Kind = 'milk' | 'skin' | 'scene'
 
-const trials = new Map<Kind, { frames: number; slow: boolean }>()
+const trials = new Map<Kind, { name: string; frames: number; slow: boolean }>()
 
 const noted = () => storedJson<Partial<Record<Kind, unknown>>>(NOTES, {}, isRecord)
 
@@ -34,8 +34,9 @@ export async function broughtDown(kind: Kind): Promise<string> {
 }
 
 export function beginTrial(kind: Kind, name: string = kind) {
-  trials.set(kind, { frames: 0, slow: false })
-  note(kind, name)
+  trials.set(kind, { name, frames: 0, slow: false })
+  // A hidden page draws nothing, and browsers end it without a word.
+  note(kind, document.hidden ? undefined : name)
 }
 
 /** It has held the page for that long: in a frame that it was drawn in, or before. */
@@ -60,6 +61,9 @@ export function startTrials() {
   const end = () => {
     for (const kind of trials.keys()) endTrial(kind)
   }
+  pageShown.on(() => {
+    for (const [kind, { name }] of trials) note(kind, name)
+  })
   pageHidden.on(end)
   pageLeft.on(end)
 }

@@ -1,0 +1,22 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { pageHidden, pageShown } from './page_life'
+import { beginTrial, endTrial, startTrials, trialStep } from './trial'
+
+const noted = () => localStorage.getItem('zv_trials') ?? '{}'
+
+test('what comes while nobody looks is on trial from its first picture on', () => {
+  startTrials()
+  const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
+  onTestFinished(() => hidden.mockRestore())
+  pageHidden()
+  beginTrial('skin')
+  expect(noted()).toBe('{}') // browsers end hidden pages without a word
+  hidden.mockReturnValue(false)
+  pageShown()
+  expect(noted()).toBe('{"skin":"skin"}')
+  trialStep('skin', 2000)
+  endTrial('skin')
+  expect(noted()).toBe('{"skin":"skin"}')
+  for (let i = 0; i < 30; i++) trialStep('skin', 1)
+  expect(noted()).toBe('{}')
+})

@@ -85,7 +85,7 @@ export function startMilk() {
   read()
   void keptCompared.then(read)
   readMilkLibrary()
-  void judgeLastTrial()
+  judged = judgeLastTrial()
   readMilkFx()
   hooks.milkActive = milkActive
   milkChanged.on(every(CHECK_MS, checkTap, () => milkActive() && seen() && (sounds() || !!micStream)))
@@ -98,12 +98,16 @@ export function startMilk() {
   setTimeout(() => milkOn && storedFlag(ON) && enable(), AUTO_MS)
 }
 
+/** It is known which preset brought the page down. */
+let judged = Promise.resolve()
+
 export async function enable() {
   if (milkLoading || milkActive()) return
   milkLoading = true
   milkChanged()
   setStatus('🌀 正在加载奶滴…')
   try {
+    await judged
     milkMerge(await startVisual())
     if (milkScope.k !== 'all' && !milkPool().length) chooseScope({ k: 'all', p: '' })
     if (!curName || dislikes.has(curName) || !applyPreset(curName)) loadRandomPreset()

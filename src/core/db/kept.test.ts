@@ -48,6 +48,29 @@ test('what a killed browser has lost of the small storage comes back, and an old
   three.end()
 })
 
+test('a newer copy for which there is no room is tried again at the next start', async () => {
+  const one = await start()
+  const { setItem } = Storage.prototype
+  const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (
+    this: Storage,
+    key,
+    value,
+  ) {
+    if (key === 'zv_eq') throw new DOMException('full', 'QuotaExceededError')
+    setItem.call(this, key, value)
+  })
+  one.keep('zv_eq', 'rock')
+  await one.copy('zv_eq_bak').toBe('rock')
+  one.end()
+  const two = await start()
+  expect(two.restored).toEqual([])
+  two.end()
+  full.mockRestore()
+  const three = await start()
+  expect([three.restored, localStorage.zv_eq]).toEqual([['zv_eq'], 'rock'])
+  three.end()
+})
+
 test('without times the copy counts only where the small storage is empty', async () => {
   const one = await start()
   await one.idbPut('meta', 'liked_bak', ['old|1'])

@@ -79,7 +79,7 @@ export async function restoreKept(): Promise<string[]> {
     const value = isNewer ? await idbGet('meta', copyKey(key)).catch(() => undefined) : undefined
     if (value === undefined || (isEmpty(stored(key)) && isEmpty(asText(value)))) continue
     waiting.delete(key)
-    store(key, asText(value))
+    if (!store(key, asText(value))) continue // the next start tries again
     if (at) store(timeKey(key), String(at))
     newer.push(key)
   }

@@ -1,8 +1,8 @@
 // The server with 20,000 songs in 2,000 folders: after a restart, while it looks at them, and when songs arrive.
-import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { serve } from '../tools/serve.mjs'
 
 const FOLDERS = 2000
 const SONGS = 10 // a folder
@@ -23,13 +23,8 @@ function fill(music, folders) {
 }
 
 async function start(tools, dir) {
-  const ports = ['--port', '0', '--link-port', '0', '--live-port', '0']
-  const folders = ['--music', join(dir, 'music'), '--data', join(dir, 'data')]
-  const server = spawn(process.execPath, [tools.server, ...ports, ...folders], {
-    stdio: ['ignore', 'pipe', 'inherit'],
-  })
-  const [line] = await once(server.stdout, 'data')
-  const base = /http:\S+(?=\/)/.exec(String(line))[0]
+  const { server, address } = serve(tools.server, dir)
+  const base = (await address).replace(/\/$/, '')
   return {
     base,
     list: async () => (await (await fetch(`${base}/api/online/list`)).json()).items ?? [],

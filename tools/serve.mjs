@@ -16,7 +16,6 @@ export function serve(script, folder, args = []) {
       throw new Error(`The server ended with ${code}.`)
     })
     const [line] = await Promise.race([once(server.stdout, 'data'), ended])
-    ended.catch(() => {})
     return /http\S+/.exec(String(line))?.[0] ?? ''
   }
   return { server, address: listens() }

@@ -24,17 +24,11 @@ export function startElement() {
   })
 }
 
-const unlocked = new WeakSet<HTMLAudioElement>()
-
 /** Safari lets an element sound by itself only once it was loaded or played in a touch. Who looks for files, or hears a
- *  song to its end, is not touching the page. */
+ *  song to its end, is not touching the page. Not every touch counts, a swipe does not: so each one tries. */
 function unlock() {
   const all = _isIOS ? [playerAudio] : [playerAudio, spareElement(), mixElement()]
-  for (const el of all) {
-    if (unlocked.has(el) || el.getAttribute('src')) continue
-    unlocked.add(el)
-    el.load()
-  }
+  for (const el of all) if (!el.getAttribute('src')) el.load()
 }
 
 /** Listens to the player, whichever element that is now. What a replaced one still sends counts for nothing. */

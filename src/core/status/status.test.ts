@@ -1,7 +1,7 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { part } from '../markup'
-import { setStatus, startStatus } from './status'
+import { setStatus, startStatus, whenQuiet } from './status'
 
 beforeEach(startStatus)
 
@@ -33,4 +33,18 @@ test('on a phone it leaves the titles of panels free', async () => {
   part('#settingsPanel').classList.add('show')
   setStatus('● 已恢复')
   expect(box('#status').top).toBeGreaterThan(500)
+})
+
+test('advice that waits for a free line is given one after the other', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const said = () => part('#status').textContent
+  setStatus('● 已恢复')
+  for (const say of [() => setStatus('a'), () => {}, () => setStatus('b')]) whenQuiet(say)
+  const all = Array.from({ length: 4 }, () => {
+    const now = said()
+    vi.advanceTimersByTime(4000)
+    return now
+  })
+  expect(all).toEqual(['● 已恢复', 'a', 'b', ''])
 })

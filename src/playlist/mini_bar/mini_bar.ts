@@ -2,6 +2,7 @@ import { _hapt } from '../../core/haptics'
 import { hooks } from '../../core/hooks'
 import { H, laidOut, W } from '../../core/layout/layout'
 import { copyOf, part } from '../../core/markup'
+import { restoring } from '../../playback/going_on/interrupted'
 import { _plNext } from '../../playback/transport'
 import { _plToggleFullscreen, noFullscreen } from '../../shell/fullscreen'
 import { _immEnter, _immKick } from '../../shell/immersive'
@@ -104,5 +105,8 @@ export function startMiniBar() {
   for (const event of [songStarted, listChanged, likesChanged, coversChanged])
     event.on(() => _mbSyncMiniBar())
   listDrawn.on(() => _plItems.length || _mbRenderCards()) // ▶ begins with what is in sight
+  // With no last song to come back, ▶ begins with the first one.
+  const came = () => currentItem() || _mbRenderCards()
+  restoring?.then(came, came)
   _mbSet()
 }

@@ -1,3 +1,4 @@
+import { shaderProgram } from '../../core/shaders'
 import { MAX_BONES } from './glb'
 
 // The shader program. Joints come as three rows of a matrix: 64 whole ones are more than some phones can hold.
@@ -74,25 +75,7 @@ const UNIFORMS = [
 export type Attribute = (typeof ATTRIBUTES)[number]
 
 export function buildProgram(gl: WebGLRenderingContext) {
-  const program = gl.createProgram()
-  for (const [type, source] of [
-    [gl.VERTEX_SHADER, VERTEX],
-    [gl.FRAGMENT_SHADER, FRAGMENT],
-  ] as const) {
-    const shader = gl.createShader(type)
-    if (!shader) throw new Error('着色器编译失败: ')
-    gl.shaderSource(shader, source)
-    gl.compileShader(shader)
-    if (!gl.getShaderParameter(shader, gl.COMPILE_STATUS))
-      throw new Error(`着色器编译失败: ${gl.getShaderInfoLog(shader)}`)
-    gl.attachShader(program, shader)
-  }
-  ATTRIBUTES.forEach((name, i) => {
-    gl.bindAttribLocation(program, i, name)
-  })
-  gl.linkProgram(program)
-  if (!gl.getProgramParameter(program, gl.LINK_STATUS))
-    throw new Error(`着色器链接失败: ${gl.getProgramInfoLog(program)}`)
+  const program = shaderProgram(gl, VERTEX, FRAGMENT, ATTRIBUTES)
   const uniforms = Object.fromEntries(UNIFORMS.map((name) => [name, gl.getUniformLocation(program, name)]))
   return { program, uniforms: uniforms as Record<(typeof UNIFORMS)[number], WebGLUniformLocation | null> }
 }

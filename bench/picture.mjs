@@ -1,6 +1,8 @@
 // What a frame of the picture costs the page's thread, with music and all layers, as a multiple of a yardstick: a page
 // that only looks at an analyser and fills 64 plain rectangles. Both count all that their frames do, from the same
 // start: right behind another picture, the rectangles would find the processor warm and cost a third.
+import { wav } from '../tools/wav.mjs'
+
 const RATE = 22_050
 const SECONDS = 40
 const MEASURED_MS = 8000
@@ -8,27 +10,14 @@ const car = 'Mozilla/5.0 (Linux; Android 11) ZelvoriCar/3'
 
 /** A kick and a hiss, 120 times a minute. */
 function beats() {
-  const samples = RATE * SECONDS
-  const buffer = Buffer.alloc(44 + samples * 2)
-  buffer.write('RIFF', 0)
-  buffer.writeUInt32LE(36 + samples * 2, 4)
-  buffer.write('WAVEfmt ', 8)
-  buffer.writeUInt32LE(16, 16)
-  buffer.writeUInt16LE(1, 20)
-  buffer.writeUInt16LE(1, 22)
-  buffer.writeUInt32LE(RATE, 24)
-  buffer.writeUInt32LE(RATE * 2, 28)
-  buffer.writeUInt16LE(2, 32)
-  buffer.writeUInt16LE(16, 34)
-  buffer.write('data', 36)
-  buffer.writeUInt32LE(samples * 2, 40)
-  for (let i = 0; i < samples; i++) {
+  const samples = Buffer.alloc(RATE * SECONDS * 2)
+  for (let i = 0; i < RATE * SECONDS; i++) {
     const t = (i / RATE) % 0.5
     const value =
       0.7 * Math.exp(-t * 12) * Math.sin(t * 350) + 0.2 * Math.exp(-t * 6) * (Math.random() * 2 - 1)
-    buffer.writeInt16LE(value * 32_000, 44 + i * 2)
+    samples.writeInt16LE(value * 32_000, i * 2)
   }
-  return { name: 'beats.wav', mimeType: 'audio/wav', buffer }
+  return { name: 'beats.wav', mimeType: 'audio/wav', buffer: wav(samples, RATE) }
 }
 
 /** Runs in the page before its scripts: times whatever they do in a frame. */

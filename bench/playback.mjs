@@ -2,6 +2,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { wav } from '../tools/wav.mjs'
 
 const SONGS = 6
 const STARTS = 24
@@ -14,22 +15,8 @@ for (let i = 0; i < BYTES_A_SECOND; i += 2)
   SECOND.writeInt16LE(8000 * Math.sin(((i >> 2) * 440 * 2 * Math.PI) / 44_100), i)
 
 /** That tone, as a WAV file of that length. */
-function wav(file, seconds) {
-  const length = seconds * BYTES_A_SECOND
-  const bytes = Buffer.alloc(44 + length, SECOND)
-  bytes.write('RIFF', 0)
-  bytes.writeUInt32LE(36 + length, 4)
-  bytes.write('WAVEfmt ', 8)
-  bytes.writeUInt32LE(16, 16)
-  bytes.writeUInt16LE(1, 20)
-  bytes.writeUInt16LE(2, 22)
-  bytes.writeUInt32LE(44_100, 24)
-  bytes.writeUInt32LE(BYTES_A_SECOND, 28)
-  bytes.writeUInt16LE(4, 32)
-  bytes.writeUInt16LE(16, 34)
-  bytes.write('data', 36)
-  bytes.writeUInt32LE(length, 40)
-  writeFileSync(file, bytes)
+function song(file, seconds) {
+  writeFileSync(file, wav(Buffer.alloc(seconds * BYTES_A_SECOND, SECOND), 44_100, 2))
   return file
 }
 
@@ -71,8 +58,8 @@ export default async function ({ visit, quantile }) {
   const dir = mkdtempSync(join(tmpdir(), 'qiravo-songs-'))
   const page = await visit()
   try {
-    const songs = Array.from({ length: SONGS }, (_, i) => wav(join(dir, `${i}.wav`), 20 + i))
-    const big = wav(join(dir, 'big.wav'), 600)
+    const songs = Array.from({ length: SONGS }, (_, i) => song(join(dir, `${i}.wav`), 20 + i))
+    const big = song(join(dir, 'big.wav'), 600)
     // The system's buttons, as the lock screen would press them.
     await page.addInitScript(() => {
       window.pressed = {}

@@ -5,6 +5,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { launchOptions } from '../tools/chromium.mjs'
+import { wav } from '../tools/wav.mjs'
 
 const RATE = 48_000
 const SONGS = 10
@@ -64,27 +65,15 @@ const smooth = (part) => (1 - Math.cos(Math.min(1, Math.max(0, part)) * Math.PI)
 export function toneFile(file, seconds, level = LEVEL) {
   const n = Math.round(seconds * RATE)
   const edge = RATE * 0.005
-  const bytes = Buffer.alloc(44 + n * 2)
-  bytes.write('RIFF', 0)
-  bytes.writeUInt32LE(36 + n * 2, 4)
-  bytes.write('WAVEfmt ', 8)
-  bytes.writeUInt32LE(16, 16)
-  bytes.writeUInt16LE(1, 20)
-  bytes.writeUInt16LE(1, 22)
-  bytes.writeUInt32LE(RATE, 24)
-  bytes.writeUInt32LE(RATE * 2, 28)
-  bytes.writeUInt16LE(2, 32)
-  bytes.writeUInt16LE(16, 34)
-  bytes.write('data', 36)
-  bytes.writeUInt32LE(n * 2, 40)
+  const samples = Buffer.alloc(n * 2)
   let phase = 0
   for (let i = 0; i < n; i++) {
     const octave = 1 + smooth((i - n + LAST * RATE) / edge)
     phase += (octave * TONE * 2 * Math.PI) / RATE
     const rise = smooth(Math.min(i, n - 1 - i) / edge)
-    bytes.writeInt16LE(Math.sin(phase) * rise * level * 32_767, 44 + i * 2)
+    samples.writeInt16LE(Math.sin(phase) * rise * level * 32_767, i * 2)
   }
-  writeFileSync(file, bytes)
+  writeFileSync(file, wav(samples, RATE))
   return file
 }
 

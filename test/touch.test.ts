@@ -54,7 +54,7 @@ const covered = (page: Page, places: string) =>
     return all.length ? found : [`no controls in ${places}`]
   }, places)
 
-/** What moves comes to rest long before that: what is covered then, stays so. */
+/** A panel opens and comes to rest within tenths of a second: what is covered then, stays so. */
 const REST_MS = 10_000
 const allAnswer = (page: Page, places: string) =>
   expect.poll(() => covered(page, places), { message: places, timeout: REST_MS }).toEqual([])
@@ -81,7 +81,6 @@ test.for([
   for (const [openers, place] of PANELS) {
     // Without the finger: some lie in folded groups.
     for (const opener of openers.split(', ')) await page.dispatchEvent(opener, 'click')
-    await page.locator(place).filter({ visible: true }).first().waitFor()
     await allAnswer(page, place)
     await page.evaluate(() => {
       while (window._gbStepBack?.());

@@ -35,7 +35,7 @@ export async function broughtDown(kind: Kind): Promise<string> {
 
 export function beginTrial(kind: Kind, name: string = kind) {
   trials.set(kind, { name, frames: 0, slow: false })
-  // A hidden page draws nothing, and browsers end it without a word.
+  // Out of sight next to nothing is drawn, and browsers end such pages without a word.
   note(kind, document.hidden ? undefined : name)
 }
 

@@ -30,8 +30,11 @@ const end = () => {
 show(5)
 look()
 document.addEventListener('DOMContentLoaded', look)
+// The page's load event comes only after the program's first frames, so the pictures are asked themselves.
 const endIfReady = () => {
-  if (document.readyState === 'complete' && !(window as { _zvAppComes?: boolean })._zvAppComes) end()
+  if ((window as { _zvAppComes?: boolean })._zvAppComes) return
+  if (document.readyState === 'complete' || Array.from(document.images).every((image) => image.complete))
+    end()
 }
 addEventListener('load', endIfReady)
 addEventListener('zvAppSettled', endIfReady)

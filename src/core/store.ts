@@ -41,8 +41,10 @@ function storeInPlaceOfLists(key: string, value: string) {
 
 /** A stored structure, or `fallback` when it is missing, unreadable or not what `valid` expects. */
 export function storedJson<T>(key: string, fallback: T, valid: (value: unknown) => boolean = () => true): T {
+  const text = stored(key)
+  if (text === null) return fallback // as a rule; an error would cost more than all of this
   try {
-    const value: unknown = JSON.parse(stored(key) ?? '')
+    const value: unknown = JSON.parse(text)
     return valid(value) ? (value as T) : fallback
   } catch {
     return fallback

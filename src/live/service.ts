@@ -18,8 +18,15 @@ export const relayPage = () => `${relay()}/live/`
 
 const now = () => ({ t: String(Date.now()) })
 
-/** How things stand with the relay. Rejects when it doesn't say. */
-export async function askRelay() {
+let asked: ReturnType<typeof readRelay> | undefined
+/** How things stand with the relay: one question for all who want to know at the same time. Rejects when it doesn't
+ *  say. */
+export const askRelay = () =>
+  (asked ??= readRelay().finally(() => {
+    asked = undefined
+  }))
+
+async function readRelay() {
   const { ok, status, value } = await ask(serverAt(relay()), 'GET /live/api/relay', { query: now(), ms: MS })
   if (!ok || !value) throw new Error(`HTTP ${status}`)
   return value

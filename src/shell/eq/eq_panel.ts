@@ -25,6 +25,7 @@ import { spectrumModeChanged, throughGraph } from '../../audio/spectrum_mode'
 import { setSlider, setText } from '../../core/controls'
 import { copyOf, part } from '../../core/markup'
 import { _rotRect, _rotXY } from '../../core/page'
+import { whenAtRest } from '../../core/page_life'
 import { _TV_MODE, hasRemote } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { clamp } from '../../core/text'
@@ -113,6 +114,16 @@ function light(chip: string, on: boolean) {
   part(chip).classList.toggle('on', on)
   part(chip).ariaPressed = String(on)
 }
+
+/** Made when somebody sees the panel, or after a while. */
+const fill = whenAtRest(() => {
+  part('#eqPresets').replaceChildren(...PRESETS.map(makePreset))
+  bands = FREQ.map(makeBand)
+  const { el, paint } = makeCurve()
+  curve.paint = paint
+  part('#eqBands').replaceChildren(el, ...bands)
+  refresh()
+})
 
 function refresh() {
   paintPresets()
@@ -206,6 +217,7 @@ function beside(i: number, step: number) {
 
 let popUp: PopUp | undefined
 function open() {
+  fill.now()
   popUp?.open()
   document.body.classList.add('eq-open')
 }
@@ -244,11 +256,7 @@ declare global {
 }
 
 export function startEqPanel() {
-  part('#eqPresets').replaceChildren(...PRESETS.map(makePreset))
-  bands = FREQ.map(makeBand)
-  const { el, paint } = makeCurve()
-  curve.paint = paint
-  part('#eqBands').replaceChildren(el, ...bands)
+  fill()
   part('#eqBands').onkeydown = onBandKey
   if (_TV_MODE) setText(part('#eqHow'), '↑ ↓ 调音 · ← → 换频段')
   startSavedCurves()
@@ -282,5 +290,4 @@ export function startEqPanel() {
   for (const event of [eqChanged, peqChanged, spectrumModeChanged]) event.on(refresh)
   window.__zvEq = hook
   window.__zvEqClose = close
-  refresh()
 }

@@ -3,6 +3,7 @@ import { _zvDialog } from '../../core/dialog/dialog'
 import { addLayer, layerOpened } from '../../core/layers'
 import { _setSetStrip } from '../../core/layout/layout'
 import { copyOf, part } from '../../core/markup'
+import { whenAtRest } from '../../core/page_life'
 import { isShown } from '../../core/panel'
 import {
   _skinBuiltin,
@@ -31,6 +32,7 @@ export function setSkin(open: boolean, fromX?: number) {
   const { el } = drawer
   document.body.classList.toggle('skin-open', open)
   if (open) {
+    paint.now()
     el.style.removeProperty('--panel-top')
     _setSetStrip(true, true)
     drawer.open()
@@ -121,11 +123,16 @@ export function startSkinPage() {
   startPresetBranch()
   startSpectrumConsole()
   startModSheet()
-  const paint = () => {
-    _skinSelRefresh()
-    _skinBuildControls()
-    _scBuild()
-  }
-  skinReplaced.on(paint)
+  skinReplaced.on(() => {
+    paint()
+    if (isShown(el)) paint.now()
+  })
   paint()
 }
+
+/** Done when somebody sees the page, or after a while. */
+const paint = whenAtRest(() => {
+  _skinSelRefresh()
+  _skinBuildControls()
+  _scBuild()
+})

@@ -44,6 +44,7 @@ test('the switch in the row does not open the panel', () => {
 })
 
 test('whoever changes the style, the row follows', () => {
+  part('#waveRow .set-go').click()
   setSpec({ ..._SPEC_DEFAULT, shape: 'ring' })
   expect([value(), marked()]).toEqual(['径向频谱', ['ring']])
   setSpec({ shape: 'custom', vizId: '' })
@@ -52,6 +53,7 @@ test('whoever changes the style, the row follows', () => {
 
 test('a style that cannot show yet is kept, and the reason stays in sight', () => {
   setSpectrumOn(false)
+  part('#waveRow .set-go').click()
   part('.wv-card-it[data-v="ring"]').click()
   expect([_specCfg.shape, _spectrumOn]).toEqual(['ring', false])
   expect(part('#status').textContent).toContain('请先添加歌曲')

@@ -3,6 +3,7 @@ import { paintSwitch, setText } from '../../core/controls'
 import { addLayer, layerOpen, layerOpened } from '../../core/layers'
 import { _setSpecStrip } from '../../core/layout/layout'
 import { copyOf, part } from '../../core/markup'
+import { whenAtRest } from '../../core/page_life'
 import { hidePanel, showPanel } from '../../core/panel'
 import { rowFor } from '../../core/row_keys'
 import { setStatus } from '../../core/status/status'
@@ -111,16 +112,16 @@ function makeCard({ v, label }: SpectrumForm) {
 }
 
 /** The program's own styles, and behind them the scenes of the worn skin. */
-function makeCards() {
+const makeCards = whenAtRest(() => {
   const scenes = _specFormsCurrent().filter(
     (form) => Array.isArray(form?.viz?.layers) && !isWaveStyle(form.v),
   )
   part('#waveStyles').replaceChildren(...[..._SPEC_MOD_FORMS_BUILTIN, ...scenes].map(makeCard))
   _renderWaveStyleGrid()
-}
+})
 
 export function openWavePanel() {
-  _renderWaveStyleGrid()
+  makeCards.now()
   _setSpecStrip(true)
   document.body.classList.add('wave-open')
   const chosen = cards().find((card) => card.matches('.on'))

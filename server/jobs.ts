@@ -14,14 +14,29 @@ export type Job =
   /** Without a recording it only makes the sketches that are missing. `sketches` is their file. */
   | { kind: 'recognise'; audio?: Uint8Array; tables: TableFile[]; sketches: string }
 
+/** A few bytes of a stranger's file may stand for days of sound, and some keep a decoder busy for ever. So decoding has an
+ *  end, ms, and so has what the server may grow by meanwhile, bytes. */
+const LONGEST = { table: 3_600_000, recognise: 30_000 }
+const MOST = 1 << 30
+const CHECK = 100
+
+/** Said by the thread when it has decoded everything. */
+export const DECODED = 'decoded'
+
 /** Does the job in a thread of its own. */
 export function runJob<T>(job: Job): Promise<T> {
-  return new Promise((done, fail) => {
-    new Worker(new URL('./worker.mjs', import.meta.url), { workerData: job })
-      .once('message', done)
+  const end = Date.now() + LONGEST[job.kind]
+  const full = process.memoryUsage.rss() + MOST
+  const thread = new Worker(new URL('./worker.mjs', import.meta.url), { workerData: job })
+  const watch = setInterval(() => {
+    if (Date.now() > end || process.memoryUsage.rss() > full) void thread.terminate()
+  }, CHECK)
+  return new Promise<T>((done, fail) => {
+    thread
+      .on('message', (value) => (value === DECODED ? clearInterval(watch) : done(value)))
       .once('error', fail)
       .once('exit', () => fail(new Error('The thread ended without a result.')))
-  })
+  }).finally(() => clearInterval(watch))
 }
 
 export type Reader = ReturnType<typeof createReader>

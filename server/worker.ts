@@ -1,11 +1,11 @@
 // Decodes sound away from the thread that answers requests. One job, then the thread ends and its memory is free.
-import { createReadStream } from 'node:fs'
 import { open, readFile, rename, writeFile } from 'node:fs/promises'
 import { parentPort, workerData } from 'node:worker_threads'
 import { decodeChunked } from 'audio-decode/stream'
 import audioType from 'audio-type'
 import { BANDS, createTable, FPS, HEAD } from './bands'
-import type { Found, Job, TableFile } from './jobs'
+import { bytesOf } from './index_first'
+import { DECODED, type Found, type Job, type TableFile } from './jobs'
 import { listener } from './match'
 import { eachSketch } from './sketches'
 
@@ -40,9 +40,7 @@ async function framesOf(sound: Sound, isRecording = false) {
 }
 
 async function makeTable(file: string, out: string) {
-  const frames = await framesOf(
-    decode(createReadStream(file, { highWaterMark: 1 << 18 }), await headOf(file)),
-  )
+  const frames = await framesOf(decode(bytesOf(file), await headOf(file)))
   if (!frames.length) throw new Error('There is no sound in it.')
   const head = Buffer.alloc(HEAD)
   head.writeUInt32LE(frames.length / BANDS, 0)
@@ -56,6 +54,7 @@ async function recognise({ audio, tables, sketches }: Extract<Job, { kind: 'reco
     yield bytes
   }
   const clip = audio && listener(await framesOf(decode(whole(audio), audio), true))
+  parentPort?.postMessage(DECODED)
   if (audio && !clip) return null
   let likely = tables
   if (tables.length > LIKELY) {

@@ -1,0 +1,70 @@
+import { createReadStream } from 'node:fs'
+import { open } from 'node:fs/promises'
+
+// Many MP4 files have their index behind the sound. A decoder that comes to it last decodes all of that at once, and an
+// hour takes three gigabytes. So it gets the index first, as if the file had been written that way.
+
+/** No song's index is as long, bytes. */
+const LONGEST = 64 << 20
+const PARENTS = /^(moov|trak|mdia|minf|stbl)$/
+
+/** Tells the index that what lay in front of it, up to `place`, lies further back by its own length. */
+function move(boxes: Buffer, place: number, length: number) {
+  for (let at = 0; at + 8 <= boxes.length; ) {
+    const size = boxes.readUInt32BE(at)
+    if (size < 8) return
+    const kind = boxes.toString('latin1', at + 4, at + 8)
+    const inside = boxes.subarray(at + 8, at + size)
+    if (PARENTS.test(kind)) move(inside, place, length)
+    if (kind === 'stco')
+      for (let i = 8; i + 4 <= inside.length; i += 4) {
+        const offset = inside.readUInt32BE(i)
+        if (offset < place) inside.writeUInt32BE(offset + length, i)
+      }
+    if (kind === 'co64')
+      for (let i = 8; i + 8 <= inside.length; i += 8) {
+        const offset = inside.readBigUInt64BE(i)
+        if (offset < place) inside.writeBigUInt64BE(offset + BigInt(length), i)
+      }
+    at += size
+  }
+}
+
+/** The index as it would stand behind the file's first box, where that ends, and where the index lies; nothing for other
+ *  files. */
+async function indexOf(path: string) {
+  const file = await open(path)
+  try {
+    let first = 0
+    for (let at = 0; ; ) {
+      const { buffer: head, bytesRead } = await file.read(Buffer.alloc(16), 0, 16, at)
+      const kind = head.toString('latin1', 4, 8)
+      const size = head.readUInt32BE(0)
+      const length = size === 1 ? Number(head.readBigUInt64BE(8)) : size
+      if (bytesRead < 8 || length < 8 || (!at && kind !== 'ftyp')) return
+      if (kind === 'moov') {
+        if (length > LONGEST) return
+        const { buffer: index } = await file.read(Buffer.alloc(length), 0, length, at)
+        move(index, at, length)
+        return { first, index, place: at }
+      }
+      first ||= length
+      at += length
+    }
+  } finally {
+    await file.close()
+  }
+}
+
+/** A song's bytes, piece by piece, for a decoder. */
+export async function* bytesOf(path: string): AsyncGenerator<Buffer> {
+  const stretch = (start = 0, end = Infinity) =>
+    createReadStream(path, { start, end: end - 1, highWaterMark: 1 << 18 })
+  const found = await indexOf(path)
+  if (!found) return yield* stretch()
+  const { first, index, place } = found
+  yield* stretch(0, first)
+  yield index
+  if (place > first) yield* stretch(first, place)
+  yield* stretch(place + index.length)
+}

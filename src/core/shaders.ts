@@ -7,23 +7,21 @@ export function shaderProgram(
   attributes: readonly string[],
 ): WebGLProgram {
   const program = gl.createProgram()
-  for (const [kind, text] of [
-    [gl.VERTEX_SHADER, vertex],
-    [gl.FRAGMENT_SHADER, fragment],
-  ] as const) {
-    const shader = gl.createShader(kind)
-    if (!shader) throw new Error('着色器编译失败: ')
-    gl.shaderSource(shader, text)
+  const shaders = [gl.VERTEX_SHADER, gl.FRAGMENT_SHADER].map((kind, i) => {
+    const shader = gl.createShader(kind) as WebGLShader
+    gl.shaderSource(shader, i ? fragment : vertex)
     gl.compileShader(shader)
-    if (!gl.getShaderParameter(shader, gl.COMPILE_STATUS))
-      throw new Error(`着色器编译失败: ${gl.getShaderInfoLog(shader)}`)
     gl.attachShader(program, shader)
-  }
+    return shader
+  })
   attributes.forEach((name, place) => {
     gl.bindAttribLocation(program, place, name)
   })
   gl.linkProgram(program)
-  if (!gl.getProgramParameter(program, gl.LINK_STATUS))
-    throw new Error(`着色器链接失败: ${gl.getProgramInfoLog(program)}`)
-  return program
+  // The only question: for each answer the page stands still.
+  if (gl.getProgramParameter(program, gl.LINK_STATUS)) return program
+  for (const shader of shaders)
+    if (!gl.getShaderParameter(shader, gl.COMPILE_STATUS))
+      throw new Error(`着色器编译失败: ${gl.getShaderInfoLog(shader)}`)
+  throw new Error(`着色器链接失败: ${gl.getProgramInfoLog(program)}`)
 }

@@ -161,12 +161,20 @@ function isDue(now: number) {
 
 // What is drawn
 
+/** A surface's bitmap is made when it is first drawn on, and that takes long: the foreground's comes with the second
+ *  frame. */
+let begun = false
+
 function drawFrame() {
   followLyricTitle()
   updateRecogUI()
   update(dt)
   _camBeatUpdate(dt)
   if (!foreground || !milkActive()) drawBehind() // the visual covers it
+  if (foreground && !begun) {
+    begun = true
+    return
+  }
   if (foreground) drawOn(foreground.ctx, drawForeground)
   else drawOn(ctx, drawScene)
 }

@@ -63,7 +63,7 @@ export function startLayout() {
 
 /** Gives a surface its bitmap. Tells whether that is new. Its scale comes with what is drawn: browsers make a bitmap when
  *  it is first used, and that takes long. */
-function fit({ canvas }: Surface, w: number, h: number, scale: number) {
+export function fit({ canvas }: Pick<Surface, 'canvas'>, w: number, h: number, scale: number) {
   const [width, height] = [Math.max(1, Math.round(w * scale)), Math.max(1, Math.round(h * scale))]
   const changed = canvas.width !== width || canvas.height !== height
   if (changed) Object.assign(canvas, { width, height })

@@ -4,6 +4,7 @@ import { event } from '../../core/events'
 import { hooks } from '../../core/hooks'
 import { foreground, H, W } from '../../core/layout/layout'
 import { pageShown } from '../../core/page_life'
+import { idle } from '../../core/pauses'
 import { _LITE_GFX } from '../../core/platform/platform'
 import { _runLog } from '../../core/runlog/runlog'
 import { setStatus } from '../../core/status/status'
@@ -13,7 +14,7 @@ import { _camZ } from '../beat_camera'
 import { ctx, dt, t } from '../frame'
 import { hueBase } from '../palette'
 import { bandLine, GLOW_WIDTH, lineBefore, mirrorBands, mirrorGlow, POINTS, rises } from '../shapes/mirror'
-import { _fxResize, type Gpu, makeGpu, type Target } from './gpu'
+import { _fxResize, contextOf, type Gpu, makeGpu, type Target } from './gpu'
 import { type Line, makeLine, setLine } from './lines'
 import { lookAnew, tooSlow } from './pace'
 import { _fxRibbon, type Place, ribbons } from './ribbons'
@@ -113,15 +114,16 @@ const IDLE_MS = 2500
 /** Making it ready takes up to a second, which must not lie between a tap and the sound. */
 export function startGlWave() {
   pageShown.on(lookAnew)
-  const make = () => {
-    if (gpu || !_fxUsable() || _autoSpecClosed) return
-    const ready = _fxInit()
-    if (ready) drawUnseen(ready)
+  setTimeout(prepare, START_MS)
+}
+
+async function prepare() {
+  const steps = [() => contextOf(layer()), _fxInit, () => gpu && drawUnseen(gpu)]
+  for (const step of steps) {
+    await idle(IDLE_MS) // a touch in between is answered at once
+    if (shown || !_fxUsable() || _autoSpecClosed) return
+    step()
   }
-  setTimeout(
-    () => ('requestIdleCallback' in window ? requestIdleCallback(make, { timeout: IDLE_MS }) : make()),
-    START_MS,
-  )
 }
 
 /** Drivers finish a program only when it draws for the first time. */

@@ -1,4 +1,4 @@
-import { DPR, H, W } from '../../core/layout/layout'
+import { DPR, fit, H, W } from '../../core/layout/layout'
 import { makeLinePainter } from './lines'
 import { attribute, type Program, program } from './program'
 import { CORNER, type Ribbons } from './ribbons'
@@ -53,10 +53,10 @@ export interface Target {
 }
 export type Gpu = ReturnType<typeof makeGpu>
 
-/** Throws when the browser has no WebGL, or its driver refuses the programs. */
-export function makeGpu(canvas: HTMLCanvasElement) {
+/** The canvas's context, made at the first call; null when the browser has no WebGL. */
+export function contextOf(canvas: HTMLCanvasElement | null) {
   // WebKit on Linux shows the canvas as it is, black, in place of blending it with the picture.
-  if (/^Apple/.test(navigator.vendor) && /^Linux/.test(navigator.platform)) throw new Error('no blending')
+  if (!canvas || (/^Apple/.test(navigator.vendor) && /^Linux/.test(navigator.platform))) return null
   const wish: WebGLContextAttributes = {
     alpha: false,
     antialias: false,
@@ -65,8 +65,14 @@ export function makeGpu(canvas: HTMLCanvasElement) {
     preserveDrawingBuffer: false, // keeping it costs phones a copy of the screen in every frame
     powerPreference: 'high-performance',
   }
-  const gl = (canvas.getContext('webgl', wish) ??
+  fit({ canvas }, W, H, DPR) // while that is quick: once there is a context, a new size takes as long as all the rest
+  return (canvas.getContext('webgl', wish) ??
     canvas.getContext('experimental-webgl', wish)) as WebGLRenderingContext | null
+}
+
+/** Throws when the browser has no WebGL, or its driver refuses the programs. */
+export function makeGpu(canvas: HTMLCanvasElement) {
+  const gl = contextOf(canvas)
   if (!gl || gl.isContextLost()) throw new Error('no WebGL')
 
   const wave = program(gl, FLAT, COLORED)
@@ -150,16 +156,12 @@ function target(gl: WebGLRenderingContext, width: number, height: number): Targe
 /** Fits canvas and targets to the picture. New targets are black. */
 export function _fxResize(gpu: Gpu) {
   const { gl, canvas } = gpu
-  const [width, height] = [Math.round(W * DPR), Math.round(H * DPR)]
-  if (gpu.targets.length && canvas.width === width && canvas.height === height) return
-  Object.assign(canvas, { width, height })
-  canvas.style.width = `${W}px`
-  canvas.style.height = `${H}px`
+  if (!fit(gpu, W, H, DPR) && gpu.targets.length) return
   for (const { texture, buffer } of gpu.targets) {
     gl.deleteFramebuffer(buffer)
     gl.deleteTexture(texture)
   }
-  gpu.width = Math.max(1, width >> 2)
-  gpu.height = Math.max(1, height >> 2)
+  gpu.width = Math.max(1, canvas.width >> 2)
+  gpu.height = Math.max(1, canvas.height >> 2)
   gpu.targets = Array.from({ length: 4 }, () => target(gl, gpu.width, gpu.height))
 }

@@ -64,19 +64,26 @@ void main() {
 /** Each stretch with the fan at its end. A corner is five numbers: which end, which side (2 is the outer one of the bend),
  *  how far turned to the next stretch; the stretch's number, and -1 where everything is mirrored. */
 function shape() {
-  const corners: number[] = []
-  const triangles: number[] = []
-  for (let i = 0; i < 2 * (POINTS - 1); i++) {
-    const first = corners.length / 5
-    const add = (end: number, side: number, turn: number) =>
-      corners.push(end, side, turn, i >> 1, i % 2 ? -1 : 1)
-    for (const end of [0, 1]) for (const side of [-1, 0, 1]) add(end, side, 0)
-    for (let k = 0; k <= FAN; k++) add(1, 2, k / FAN)
-    const all = [0, 3, 1, 3, 4, 1, 1, 4, 2, 4, 5, 2]
-    for (let k = 0; k < FAN; k++) all.push(4, 6 + k, 7 + k)
-    triangles.push(...all.map((corner) => first + corner))
+  const one: number[] = []
+  for (const end of [0, 1]) for (const side of [-1, 0, 1]) one.push(end, side, 0)
+  for (let k = 0; k <= FAN; k++) one.push(1, 2, k / FAN)
+  const all = [0, 3, 1, 3, 4, 1, 1, 4, 2, 4, 5, 2]
+  for (let k = 0; k < FAN; k++) all.push(4, 6 + k, 7 + k)
+
+  const stretches = 2 * (POINTS - 1)
+  const count = one.length / 3
+  const corners = new Float32Array(stretches * count * 5)
+  const triangles = new Uint16Array(stretches * all.length)
+  let at = 0
+  for (let i = 0; i < stretches; i++) {
+    for (let k = 0; k < all.length; k++) triangles[i * all.length + k] = i * count + (all[k] as number)
+    for (let k = 0; k < one.length; k += 3) {
+      for (let j = k; j < k + 3; j++) corners[at++] = one[j] as number
+      corners[at++] = i >> 1
+      corners[at++] = i % 2 ? -1 : 1
+    }
   }
-  return { corners: new Float32Array(corners), triangles: new Uint16Array(triangles) }
+  return { corners, triangles }
 }
 
 /** `layer`: 0 for the lowest line. */

@@ -10,6 +10,8 @@ export const IN_TWO = '2'
 export type Patch = { at: number; bytes: Uint8Array<ArrayBuffer> }
 
 const WINDOW = 4096
+/** Parts of a song that are looked at. Nobody's has as many, but a stranger's may have millions. */
+const MOST = 5000
 
 /** What the player gets instead of pictures in ID3 tags and in MP4 files. `read` gives the bytes from one place up to
  *  another, or fewer at the end. */
@@ -20,7 +22,9 @@ export async function withoutCovers(
 ): Promise<Patch[]> {
   let start = 0
   let bytes = await read(0, WINDOW)
+  let left = MOST
   const view = async (at: number, length: number) => {
+    if (!left--) throw new Error('There is no end to this song.')
     if (at < start || at + length > start + bytes.length) {
       bytes = await read(at, Math.min(size, at + WINDOW))
       start = at

@@ -155,12 +155,16 @@ test('a six-digit code leads to a library wherever it is', async () => {
   // A guest in the house reaches the service from the library's own address, but the library from another one.
   const guest = { name: 'guest', password: 'secret1' }
   await service.ask('/api/account/register', guest, { headers: { 'x-forwarded-for': '203.0.113.9' } })
-  const permitted = async (house: string) => {
+  const permitted = async (house: string, address = '192.168.1.5') => {
     const headers = { ...login(token).headers, 'x-forwarded-for': house }
-    const asked = { name: 'guest', address: '192.168.1.5' }
-    return (await service.ask<{ ok: boolean }>('/api/pair/permit', asked, { headers })).value.ok
+    const asked = { name: 'guest', address }
+    const { status, value } = await service.ask<{ ok: boolean }>('/api/pair/permit', asked, { headers })
+    return status === 200 && value.ok
   }
   expect([await permitted('203.0.113.9'), await permitted('203.0.113.10')]).toEqual([true, false])
+  // Nobody finds out where the guest lives by asking for one address after the other.
+  for (let i = 0; i < 300; i++) await permitted('203.0.113.11', `198.51.100.${i}`)
+  expect(await permitted('203.0.113.11', '203.0.113.9')).toBe(false)
 
   await library.ask('/api/pair/logout', {})
   expect((await resolve(reset.code)).status).toBe(404)
@@ -220,6 +224,8 @@ test('the player’s element gets songs whose covers have another name, all othe
       box('moov', box('trak', Buffer.alloc(6000)), box('udta', box('meta', Buffer.alloc(4), list))),
       box('mdat', Buffer.from('covr')),
     ],
+    // Some are made of nothing else: nobody goes through all of them.
+    'many.mp3': [Buffer.from([73, 68, 51, 2, 0, 0, 0, 3, 84, 96]), Buffer.from('PIC\0\0\0'.repeat(10_000))],
   }
   const server = await startServer(['--role', 'library'])
   for (const [name, parts] of Object.entries(songs))
@@ -231,9 +237,13 @@ test('the player’s element gets songs whose covers have another name, all othe
     })
     return Buffer.from(await reply.arrayBuffer())
   }
-  expect(items).toHaveLength(3)
+  expect(items).toHaveLength(4)
   for (const { id, name } of items) {
     const [plain, played] = [await get(id), await get(`${id}&plays=1`)]
+    if (name === 'many') {
+      expect(played).toEqual(plain)
+      continue
+    }
     expect(plain.length).toBe(played.length)
     const changed = [...plain.keys()].filter((i) => plain[i] !== played[i])
     expect([name, changed.map((i) => played.toString('latin1', i, i + 4))]).toEqual([

@@ -27,6 +27,7 @@ export function codeRoutes(store: Store, accounts: Accounts): Routes {
   const misses = limit(20)
   /** A library asks for all its visitors. */
   const visitors = guesses(300)
+  const places = guesses(300)
 
   const issue = (user: number, { library, url }: { library: string; url: string }) => {
     for (;;) {
@@ -98,8 +99,10 @@ export function codeRoutes(store: Store, accounts: Accounts): Routes {
       const sent = await readJson<PairPermit>(call)
       const [name, address, library] = [textOf(sent.name), textOf(sent.address), clientAddress(call.req)]
       // Whoever is in the library's house comes here from the same address as the library.
-      const isBesideIt = isOfHouse(address) && !isOfHouse(library)
-      return { ok: accounts.wasAt(name, isBesideIt ? library : address) }
+      const place = isOfHouse(address) && !isOfHouse(library) ? library : address
+      // Whoever asks for one address after the other would find out where somebody lives.
+      const isThere = () => accounts.wasAt(name, place)
+      return { ok: await places(networkOf(call.req), `${name.slice(0, 100)} ${place}`, isThere) }
     },
   }
 }

@@ -125,4 +125,13 @@ test.each([
   expect((await server.ask<LibLyricReply>(`/api/lib/lyric?id=${id}`)).value.cur?.lrc).toBe('[00:01.00]词')
   await server.ask('/api/lib/lyric', { id, lrc: '' })
   expect(await write(Date.now() + 1e6)).toBe(status)
+  // The same from the player at the machine.
+  for (const [mine, after] of [
+    [cur, 403],
+    [null, status],
+  ] as const) {
+    const doc = { k: fkey, segments: [], cur: mine, updatedAt: Date.now() + 1e6 }
+    expect((await server.ask('/api/locks?acc=singer', doc)).status).toBe(200)
+    expect(await write(Date.now() + 1e6)).toBe(after)
+  }
 })

@@ -66,11 +66,13 @@ export function createLocks(store: Store) {
       const latest = Date.now()
       const cur = typeof sent.cur === 'object' ? (sent.cur as CloudLockDoc['cur']) : null
       const updatedAt = momentOf(sent.updatedAt, latest)
+      const segments = Array.isArray(sent.segments) ? sent.segments : []
       const doc: StoredDoc = {
-        segments: Array.isArray(sent.segments) ? sent.segments : [],
+        segments,
         cur: cur?.ts === undefined ? cur : { ...cur, ts: momentOf(cur.ts, latest) },
         updatedAt,
-        ...(scope === LIBRARY && { owner }),
+        // Once he has taken everything away, others may store theirs.
+        ...(scope === LIBRARY && { owner: owner && (!!cur?.lrc || segments.length > 0) }),
       }
       const text = JSON.stringify(doc)
       const old = store.get<{ size: number }>(

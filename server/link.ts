@@ -44,9 +44,9 @@ function frameOf({ frames }: Sound, at: number): number[] {
 }
 
 const lastLine = (lrc: string) =>
-  Math.max(
+  [...lrc.matchAll(/\[(\d+):(\d+(?:\.\d+)?)\]/g)].reduce(
+    (last, [, m, s]) => Math.max(last, Number(m) * 60 + Number(s)),
     0,
-    ...[...lrc.matchAll(/\[(\d+):(\d+(?:\.\d+)?)\]/g)].map(([, m, s]) => Number(m) * 60 + Number(s)),
   )
 
 interface Parts {
@@ -149,8 +149,11 @@ export function startLink({ port, name, songs, spectra, recognition }: Parts) {
   setInterval(() => {
     if (!server.clients.size) return
     const at = clock()
-    const frame = JSON.stringify({ type: 'frame', spectrum: frameOf(sound, at), tone: !sound.frames, at })
-    for (const page of server.clients) if (!still.has(page) && keepsUp(page)) page.send(frame)
+    const pages = [...server.clients].filter((page) => !still.has(page) && keepsUp(page))
+    if (pages.length) {
+      const frame = JSON.stringify({ type: 'frame', spectrum: frameOf(sound, at), tone: !sound.frames, at })
+      for (const page of pages) page.send(frame)
+    }
     if (follow.enabled && at >= follow.nextAt && !isQuiet(at)) followOn()
   }, 1000 / FPS).unref()
 

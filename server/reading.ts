@@ -38,10 +38,11 @@ export const stem = (path: string) => path.replace(/\.\w+$/, '')
 const fileName = (path: string) => stem(path).slice(path.lastIndexOf('/') + 1)
 
 /** The words of a lyric without their times, as they are compared. */
-export const sungIn = (lrc: string) => plain(lrc.replace(/\[[^\]]*\]|<[\d:.]+>/g, ''))
+export const sungIn = (lrc: string) => plain(lrc.replace(/\[[^[\]]*\]|<[\d:.]+>/g, ''))
 
 function sheetOf(path: string, text: string): Sheet {
-  const tag = (name: string) => new RegExp(`^\\s*\\[${name}:([^\\]]*)\\]`, 'im').exec(text)?.[1]?.trim() ?? ''
+  // Within its line: a file of blank ones would hold this thread for hours.
+  const tag = (name: string) => new RegExp(`^[ \\t]*\\[${name}:(.*?)\\]`, 'im').exec(text)?.[1]?.trim() ?? ''
   const [, minutes, seconds] = /^(\d+):(\d+(?:\.\d+)?)$/.exec(tag('length')) ?? []
   const title = tag('ti') || fileName(path)
   return {

@@ -2,6 +2,7 @@ import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { _accSetName, _accSetToken } from '../core/server/account'
 import { startApiBase } from '../core/server/api_base'
 import { startStatus } from '../core/status/status'
+import { _zvArtist, _zvTitle } from '../songs/tags'
 import { _onlineBaseReady } from './bases'
 import { _plOnlineList, setOnlineList } from './cloud_rows'
 import { loadNotice } from './load_notice'
@@ -72,6 +73,22 @@ test('the copy of an earlier visit is shown at once, and renewed when its list i
   await opened
   await _plOnlineFetch()
   expect([shown(), waiting]).toEqual([['a', 'b'], []])
+})
+
+test('a row whose title is no text goes by its name, and the others are there', async () => {
+  const read = _plOnlineFetch(true)
+  const items = [
+    { name: 'a', title: { b: 1 }, artist: 7 },
+    { title: 'no name' },
+    null,
+    { name: 'c', title: 'C' },
+  ]
+  ;(await next(location.origin)).answer(JSON.stringify({ ok: true, items }))
+  await read
+  expect(_plOnlineList.map((row) => [_zvTitle(row), _zvArtist(row)])).toEqual([
+    ['a', ''],
+    ['C', ''],
+  ])
 })
 
 test('a list is asked for once; the stored copy then serves where the library cannot', async () => {

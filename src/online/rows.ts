@@ -11,14 +11,25 @@ export interface OnlineItem extends Item {
   _lib?: string
 }
 
-/** Rows of what a library sent. Whatever has no name cannot be shown. */
+/** What rows show beside the name. */
+const TEXTS = ['title', 'artist', 'album', 'fname'] as const
+
+/** Rows of what a library sent, which may be anything. Whatever has no name cannot be shown. */
 export const _plOnlineMap = (items: readonly unknown[], lib: string): OnlineItem[] =>
   items.filter(isRecord).flatMap((item) => {
     const name = String(item.name ?? '')
     const size = Number(item.size) || 0
-    return name
-      ? { ...item, id: String(item.id ?? ''), name, size, fkey: _plKey({ name, size }), _lib: lib }
-      : []
+    if (!name) return []
+    const row: OnlineItem = {
+      ...item,
+      id: String(item.id ?? ''),
+      name,
+      size,
+      fkey: _plKey({ name, size }),
+      _lib: lib,
+    }
+    for (const key of TEXTS) if (typeof (row[key] ?? '') !== 'string') row[key] = ''
+    return row
   })
 
 // The last list of each library, as it came.

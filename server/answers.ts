@@ -10,14 +10,16 @@ const SMALL = 16 << 10
 /** Requests that wait on one connection. Browsers send none before the last answer is there. */
 const MOST_IN_LINE = 100
 
+/** What is in memory for an answer: all of it, or the piece of a file that comes next. */
+type Body = { length: number }
 interface Answer {
   from: string
-  body: Buffer
+  body: Body
   res: ServerResponse
 }
 const answers = new Set<Answer>()
 /** How many answers have the same bytes, which are there once. */
-const shared = new Map<Buffer, number>()
+const shared = new Map<Body, number>()
 let held = 0
 
 function drop(answer: Answer) {
@@ -29,11 +31,15 @@ function drop(answer: Answer) {
   held -= body.length
 }
 
-/** Sends a whole body. It stays in memory until the client has fetched it, and some never do: when these are too many,
- *  the address that keeps most is cut off. */
+/** Sends a whole body. */
 export function sendBytes(res: ServerResponse, status: number, headers: OutgoingHttpHeaders, body: Buffer) {
   res.writeHead(status, { 'content-length': body.length, ...headers }).end(body)
-  if (body.length < SMALL || res.req.method === 'HEAD') return
+  if (body.length >= SMALL && res.req.method !== 'HEAD') hold(res, body)
+}
+
+/** That stays in memory until the client has fetched it, and some never do: when these are too many, the address that
+ *  keeps most is cut off. */
+export function hold(res: ServerResponse, body: Body) {
   const answer = { from: clientAddress(res.req), body, res }
   answers.add(answer)
   res.once('close', () => drop(answer))

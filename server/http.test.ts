@@ -1,10 +1,14 @@
 import { once } from 'node:events'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type IncomingMessage, request } from 'node:http'
 import { type AddressInfo, connect } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startServer } from '../test/instance'
-import { readBody, router } from './http'
+import { type Call, readBody, router } from './http'
 import { places } from './limits'
+import { sendFile } from './send'
 
 /** Sends that many MB, and the last byte when it is told to. */
 function send(url: string, mb: number, more = {}) {
@@ -46,8 +50,21 @@ function mute(port: number, path: string, times = 1, from = '203.0.113.1') {
 
 test('an answer is made when the one before it has gone out, and those that nobody fetches have an end', async () => {
   let made = 0
-  const large = () => ({ text: `${++made}`.padEnd(20 << 20) })
-  const server = createServer(router({ 'GET /large': large, 'GET /small': () => ({}) }, () => {})).listen(0)
+  let ended = 0
+  const large = ({ res }: Call) => {
+    res.once('close', () => ended++)
+    return { text: `${++made}`.padEnd(20 << 20) }
+  }
+  const dir = mkdtempSync(join(tmpdir(), 'qiravo-'))
+  onTestFinished(() => rmSync(dir, { recursive: true }))
+  writeFileSync(join(dir, 'song'), Buffer.alloc(8 << 20))
+  let songs = 0
+  const song = (call: Call) => {
+    songs++
+    return sendFile(call, join(dir, 'song'), 'audio/mpeg')
+  }
+  const routes = { 'GET /large': large, 'GET /small': () => ({}), 'GET /song': song }
+  const server = createServer(router(routes, () => {})).listen(0)
   await once(server, 'listening')
   onTestFinished(() => void server.close())
   const { port } = server.address() as AddressInfo
@@ -72,6 +89,15 @@ test('an answer is made when the one before it has gone out, and those that nobo
   await expect.poll(closed).toBeLessThanOrEqual(8)
   const [head] = await once(other.resume(), 'data')
   expect([String(head).slice(0, 15), many.length]).toEqual(['HTTP/1.1 200 OK', 9])
+
+  // What is read ahead of files counts too: one more answer gives way to them, beside the four that did and the four that
+  // were fetched.
+  await expect.poll(() => ended).toBe(8)
+  mute(port, '/large')
+  await expect.poll(() => made).toBe(14)
+  for (let i = 0; i < 40; i++) mute(port, '/song', 1, '203.0.113.3')
+  await expect.poll(() => songs).toBe(40)
+  await expect.poll(() => ended).toBe(9)
 })
 
 test('a recording waits for its place when there are many', async () => {

@@ -3,6 +3,7 @@ import { type FileHandle, open } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
 import { pipeline } from 'node:stream/promises'
 import { IN_TWO, type Patch, withoutCovers } from '../protocol/covers'
+import { hold } from './answers'
 import { type Call, Refusal } from './http'
 
 /** The browser's copy is this one. A file that is older than the copy was put back, and is another one too. */
@@ -21,6 +22,9 @@ function stretch(range: string, size: number): [number, number] | undefined {
   const end = first && last ? Math.min(Number(last), size - 1) : size - 1
   return start <= end ? [start, end] : undefined
 }
+
+/** Bytes that are read ahead of the client. */
+const PIECE = 1 << 18
 
 /** Links are not followed: they may lead out of the folder. */
 async function openFile(path: string): Promise<FileHandle> {
@@ -83,7 +87,8 @@ export async function sendFile(
     }
     // What cannot be understood goes out as it is.
     const covers = plays ? await withoutCovers(read, size, plays === IN_TWO).catch(() => []) : []
-    const bytes = file.createReadStream({ start, end, highWaterMark: 1 << 18, autoClose: false })
+    const bytes = file.createReadStream({ start, end, highWaterMark: PIECE, autoClose: false })
+    hold(res, { length: Math.min(PIECE, length) })
     // The client would wait for the rest of a file that has been cut short meanwhile.
     bytes.once('end', () => bytes.bytesRead < length && res.destroy())
     // A listener who skips to another song hangs up: nothing to report.

@@ -39,8 +39,18 @@ export const headOf = (type: 'skin' | 'spec', name: string) => ({
 
 const KINDS = { skin: '皮肤 ', spec: '频谱' }
 
+/** By these the language itself turns a value into a text or a number. One with its own would stop whoever writes it
+ *  anywhere, at every start. */
+const RESERVED = ['toString', 'valueOf', '__proto__']
+function tame(value: unknown) {
+  if (typeof value !== 'object' || value === null) return
+  for (const key of RESERVED) if (Object.hasOwn(value, key)) delete (value as Record<string, unknown>)[key]
+  for (const one of Object.values(value)) tame(one)
+}
+
 /** The document, if it is one of that type; else it throws that, for the user. */
 export function docOf(value: unknown, type: keyof typeof KINDS) {
+  tame(value)
   if (isRecord(value) && value.mod === TAG && value.type === type) return value
   throw new Error(`不是QiravoDJ${KINDS[type]}Mod，缺少 mod/type 标识`)
 }

@@ -52,6 +52,18 @@ test('a skin is taken within its limits, and worn', () => {
   expect(pack.config).toEqual(_skinCfg)
 })
 
+test('nothing in a document decides how it is written: it would stop the page that shows it', () => {
+  const odd = () => JSON.parse('{"toString":1,"__proto__":{"valueOf":2}}')
+  skin(
+    { lyColor: odd() },
+    { specForms: [{ v: 'a', label: odd() }], meta: [{ g: '组', c: [['stars', '星', odd()]] }] },
+  )
+  const { specForms = [], meta = [] } = _skinCurrentPack()
+  expect([specForms[0]?.label, meta[0]?.c[0]?.[2], _skinCfg.lyColor].map(String)).toEqual(
+    Array(3).fill('[object Object]'),
+  )
+})
+
 const declares = (...control: unknown[]) => ({ meta: [null, { g: '组', c: ['x', control] }] })
 test.each<[string, object, object, object]>([
   [

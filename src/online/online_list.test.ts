@@ -79,14 +79,14 @@ test('a row whose title is no text goes by its name, and the others are there', 
   const read = _plOnlineFetch(true)
   const items = [
     { name: 'a', title: { b: 1 }, artist: 7 },
-    { title: 'no name' },
+    { name: { toString: 1 } },
     null,
     { name: 'c', title: 'C' },
   ]
   ;(await next(location.origin)).answer(JSON.stringify({ ok: true, items }))
   await read
   expect(_plOnlineList.map((row) => [_zvTitle(row), _zvArtist(row)])).toEqual([
-    ['a', ''],
+    ['a', '7'],
     ['C', ''],
   ])
 })

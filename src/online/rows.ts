@@ -13,22 +13,23 @@ export interface OnlineItem extends Item {
 
 /** What rows show beside the name. */
 const TEXTS = ['title', 'artist', 'album', 'fname'] as const
+const text = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value) : '')
 
 /** Rows of what a library sent, which may be anything. Whatever has no name cannot be shown. */
 export const _plOnlineMap = (items: readonly unknown[], lib: string): OnlineItem[] =>
   items.filter(isRecord).flatMap((item) => {
-    const name = String(item.name ?? '')
-    const size = Number(item.size) || 0
+    const name = text(item.name)
+    const size = Number(text(item.size)) || 0
     if (!name) return []
     const row: OnlineItem = {
       ...item,
-      id: String(item.id ?? ''),
+      id: text(item.id),
       name,
       size,
       fkey: _plKey({ name, size }),
       _lib: lib,
     }
-    for (const key of TEXTS) if (typeof (row[key] ?? '') !== 'string') row[key] = ''
+    for (const key of TEXTS) if (key in item) row[key] = text(item[key])
     return row
   })
 

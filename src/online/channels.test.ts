@@ -1,9 +1,9 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { _accSetName, _accSetToken } from '../core/server/account'
 import { startApiBase } from '../core/server/api_base'
-import { _onlineBaseReady, startBases } from './bases'
+import { _onlineBaseReady, libraryLinked, startBases } from './bases'
 import { _dataFetch, _dataUrl, _onlineUrl, _onlineUrlFor, _zvPlayUrl } from './channels'
-import { _libApplyActive, _libConnect, _libUpsert } from './registry'
+import { _libApplyActive, _libConnect, _libIsConnected, _libStoreSave, _libUpsert } from './registry'
 
 const me = 'acc=%E5%B0%8F%E6%98%8E'
 const HOME = 'http://home:8148'
@@ -73,4 +73,21 @@ test('songs come from their own library, and the login goes to none but the offi
   expect(asked.filter(([, headers]) => headers.has('authorization')).map(([url]) => url)).toEqual([
     'https://songs/api/state',
   ])
+})
+
+test("a link to a stranger's library is asked about; it hears nothing before", async () => {
+  const { href } = location
+  const known = _libUpsert('http://friend:8148')?.id as string
+  _libStoreSave()
+  const linked: string[] = []
+  const off = libraryLinked.on((url) => linked.push(url))
+  for (const url of ['http://friend:8148', 'https://stranger']) {
+    history.replaceState(null, '', `?online=${url}/`)
+    await _onlineBaseReady(true)
+  }
+  off()
+  history.replaceState(null, '', href)
+  expect([linked, _libIsConnected(known)]).toEqual([['https://stranger'], true])
+  expect(_onlineUrl('/api/online/list')).toContain('http://friend:8148')
+  expect(asked.filter(([url]) => url.includes('stranger'))).toEqual([])
 })

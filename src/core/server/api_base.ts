@@ -25,6 +25,15 @@ export let foreignApi = ''
 /** Where updates come from, also for a page without a server of its own. */
 export const _apiBaseSafe = () => API_BASE || DIRECT_BASE
 
+/** The server that this page asks unless told otherwise. */
+let ownApi = ''
+
+/** Not the page's own server, nor one that a shell has set. */
+export const isForeign = (base: string) => {
+  const inShell = isPackaged(navigator, location.protocol) || inAppShell || inDesktopShell
+  return !inShell && ![location.origin, originOf(ownApi)].includes(originOf(base))
+}
+
 export function startApiBase() {
   const { protocol, hostname, origin, search } = location
   CLOUD_MODE = protocol === 'https:' && hostname.endsWith(STATIC_PAGES_DOMAIN)
@@ -32,9 +41,7 @@ export function startApiBase() {
 
   const site = hostname === SITE_HOST ? SITE_API_BASE : ''
   const packaged = isPackaged(navigator, protocol)
-  const own = packaged ? DIRECT_BASE : CLOUD_MODE ? CLOUD_API_BASE : origin
-  const inShell = packaged || inAppShell || inDesktopShell
-  const isForeign = (base: string) => !inShell && ![origin, originOf(site || own)].includes(originOf(base))
+  ownApi = site || (packaged ? DIRECT_BASE : CLOUD_MODE ? CLOUD_API_BASE : origin)
 
   const kept = (value: string | null) =>
     hostname !== SITE_HOST && value && /^https?:\/\//i.test(value) ? value : ''
@@ -47,7 +54,7 @@ export function startApiBase() {
   if (asked) store(KEY, asked)
   foreignApi = chosenApi.now && isForeign(chosenApi.now) ? hostOf(chosenApi.now) : ''
 
-  API_BASE = _CAR_MODE ? DIRECT_BASE : chosenApi.now || site || own
+  API_BASE = _CAR_MODE ? DIRECT_BASE : chosenApi.now || ownApi
 }
 
 /** The address that a request to this base goes to. */
@@ -64,14 +71,14 @@ export const hostOf = (base: string) => addressOf(base)?.host ?? ''
 /** Takes another server from now on, "" for the page's own, and starts the page anew. */
 export function chooseApi(base: string) {
   store(KEY, base || null)
-  linkApi(base)
+  setLink('api', base)
   location.reload()
 }
 
-/** Makes the page's own link name that server, or none. */
-export function linkApi(base: string) {
+/** Gives an option of the page's own link a value, or takes it out. */
+export function setLink(option: string, value = '') {
   const url = new URL(location.href)
-  if (base) url.searchParams.set('api', base)
-  else url.searchParams.delete('api')
+  if (value) url.searchParams.set(option, value)
+  else url.searchParams.delete(option)
   history.replaceState(history.state, '', url)
 }

@@ -1,4 +1,6 @@
+import { _zvDialog } from '../../core/dialog/dialog'
 import { _accLoggedIn } from '../../core/server/account'
+import { hostOf, setLink } from '../../core/server/api_base'
 import { setStatus } from '../../core/status/status'
 import { _accReflect, _needLoginUi } from '../../online/account_session'
 import { _onlineBaseClean } from '../../online/address'
@@ -16,6 +18,8 @@ import {
   librariesChanged,
   sixDigits,
 } from '../../online/registry'
+import { restoring } from '../../playback/going_on/interrupted'
+import { _plLibReady } from '../../storage/library_ready'
 
 const NO_CODE = '⚠️ 请输入 6 位曲库码'
 
@@ -70,4 +74,18 @@ export async function connectTyped(text: string): Promise<boolean> {
   if (lib) return connect(lib)
   setStatus(NO_CODE)
   return false
+}
+
+/** The page was opened with a link to that library. */
+export async function askToConnect(url: string) {
+  setLink('online') // a reload does not ask again
+  // The start has its own word about the last song.
+  await _plLibReady
+  await restoring
+  _zvDialog(
+    '连接这个曲库？',
+    `打开的链接想连接曲库 ${hostOf(url)}。\n连接后它会知道你的账号名。不认识它就不要连接。`,
+    ['连接', '不连接'],
+    [() => connectTyped(url)],
+  )
 }

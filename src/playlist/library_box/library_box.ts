@@ -2,7 +2,7 @@ import { _zvDialog } from '../../core/dialog/dialog'
 import { _imeBusyNow } from '../../core/ime'
 import { copyOf, part } from '../../core/markup'
 import { setStatus } from '../../core/status/status'
-import { _onlineBaseReady } from '../../online/bases'
+import { _onlineBaseReady, libraryLinked } from '../../online/bases'
 import { _libAfterChange } from '../../online/online_list'
 import {
   _libById,
@@ -26,7 +26,7 @@ import {
   _plSheetMode,
   sheetChanged,
 } from '../library_sheet/library_sheet'
-import { _libConnectByCode, connect, connectTyped } from './connect'
+import { _libConnectByCode, askToConnect, connect, connectTyped } from './connect'
 
 // What the library sheet unfolds: the field for a library's code, and the user's libraries.
 
@@ -183,6 +183,7 @@ export function startLibraryBox() {
     if ((await connectTyped(value)) && input.value === value) input.value = ''
   }
   part('#onlineApiHist').onclick = () => _plLibToggle()
+  libraryLinked.on(askToConnect)
   sheetChanged.on(_plOnlineUiRefresh)
   librariesChanged.on(_plOnlineUiRefresh)
   _plOnlineUiRefresh()

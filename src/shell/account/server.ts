@@ -1,5 +1,5 @@
 import { _zvDialog } from '../../core/dialog/dialog'
-import { askedApi, chooseApi, hostOf, linkApi } from '../../core/server/api_base'
+import { askedApi, chooseApi, hostOf, setLink } from '../../core/server/api_base'
 import { restoring } from '../../playback/going_on/interrupted'
 import { _plLibReady } from '../../storage/library_ready'
 
@@ -7,7 +7,7 @@ import { _plLibReady } from '../../storage/library_ready'
 export async function askForServer() {
   if (!askedApi) return
   // A reload does not ask again.
-  linkApi('')
+  setLink('api')
   // The start has its own word about the last song.
   await _plLibReady
   await restoring

@@ -273,7 +273,7 @@ function drop() {
     saveOrder(d.tab)
   }
   endDragging()
-  const row = listRows.inPage().find(({ el }) => el.dataset.key === _plKey(d.anchor.it))?.el
+  const row = listRows.reveal(_plCurKeys.indexOf(_plKey(d.anchor.it))) // the bar comes back over the list's end
   if (!row) return
   const lift = { zIndex: 3 }
   _plDragShift(row, from - _rotRect(row.getBoundingClientRect()).top, DROP_MS, lift)

@@ -29,7 +29,7 @@ const FAST =
 const MIRROR_NAV_MS = 6000
 const MIRROR_MS = 8000
 /** A dead line may keep a request for minutes. */
-const NAV_MS = 10_000
+const LATE_MS = 10_000
 
 /** Another program may have had this address for a while: its answers must not be there when the player is back. */
 async function isOurs(pathname: string, reply: Response) {
@@ -57,13 +57,15 @@ export async function fileResponse(event: FetchEvent): Promise<Response> {
   const { request } = event
   // The browser may end a worker that only works for itself.
   if (precaching) event.waitUntil(precaching.catch(() => {}))
-  if (request.mode !== 'navigate') return (await caches.match(request)) ?? fetched(event)
+  const nav = request.mode === 'navigate'
+  const copy = !nav && (await caches.match(request))
+  if (copy) return copy
   const reply = fetched(event)
   event.waitUntil(reply)
   // Only the player itself has a copy to start from.
-  if (!START.test(new URL(request.url).pathname)) return reply
+  if (nav && !START.test(new URL(request.url).pathname)) return reply
   const late = new Promise<Response>((resolve) => {
-    setTimeout(async () => resolve((await cachedIndex()) ?? reply), NAV_MS)
+    setTimeout(async () => resolve((await kept(request)) ?? reply), LATE_MS)
   })
   return Promise.race([reply, late])
 }

@@ -1,5 +1,4 @@
-// The progress mask: it covers the page until everything that belongs to the first view has loaded, and the program
-// runs or has failed.
+// The progress mask: it covers the page until the program runs or has failed.
 const mask = document.getElementById('bootMask') as HTMLElement
 const bar = document.getElementById('bmFill') as HTMLElement
 const label = document.getElementById('bmPct') as HTMLElement
@@ -30,11 +29,9 @@ const end = () => {
 show(5)
 look()
 document.addEventListener('DOMContentLoaded', look)
-// The page's load event comes only after the program's first frames, so the pictures are asked themselves.
+// Not the load event alone: it waits for every picture, and one may hang.
 const endIfReady = () => {
-  if ((window as { _zvAppComes?: boolean })._zvAppComes) return
-  if (document.readyState === 'complete' || Array.from(document.images).every((image) => image.complete))
-    end()
+  if (!(window as { _zvAppComes?: boolean })._zvAppComes) end()
 }
 addEventListener('load', endIfReady)
 addEventListener('zvAppSettled', endIfReady)

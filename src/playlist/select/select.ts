@@ -7,6 +7,7 @@ import { _plCloudDownload } from '../../playback/copies/download'
 import { _plKey } from '../../songs/key'
 import { _plItems, indexOfKey } from '../../songs/list'
 import { _dlCacheMap, _dlProg } from '../../storage/download_state'
+import { isWholeHere } from '../../storage/whereabouts'
 import { _plCurKeys } from '../list_state'
 import { listDrawn } from '../render'
 import {
@@ -28,10 +29,11 @@ const button = (id: string) => part<HTMLButtonElement>(`#${id}`)
 /** The selected songs that the browsed library has and this device lacks. */
 const toDownload = () => {
   const rows = new Map(_plOnlineList.map((row) => [row.fkey, row]))
+  const here = new Set(_plItems.filter(isWholeHere).map(_plKey))
   return [..._plSelected]
     .map((key) => rows.get(key))
     .filter((row) => !!row)
-    .filter(({ fkey }) => _dlCacheMap.get(fkey)?.status !== 'full')
+    .filter(({ fkey }) => _dlCacheMap.get(fkey)?.status !== 'full' && !here.has(fkey))
 }
 
 function hasCopy(keys: string[]) {

@@ -9,6 +9,7 @@ import { startStatus } from '../../core/status/status'
 import { startRows } from '../../shell/settings/rows'
 import { _SPEC_DEFAULT, setSpec } from '../../spectrum/config'
 import { loop, startLoop } from '../loop'
+import { startGlWave } from './gl_wave'
 
 // One test: the layer keeps its canvas for as long as the page lives.
 let clock = 1000
@@ -21,6 +22,7 @@ beforeEach(async () => {
   startElement()
   startLayout()
   startLoop()
+  startGlWave()
   startRows()
   setSpectrumOn(true)
   setFrame(new Float32Array(64).fill(0.6))

@@ -43,7 +43,6 @@ const BLURS = [1, 2.2] as const
 
 let gpu: Gpu | null = null
 let dead = false
-let watched = false
 /** Frames since a line was drawn last. Before a song sounds, none is: the first frames take long. */
 let dark = FADED
 const lines = [makeLine(0), makeLine(1), makeLine(2)]
@@ -114,6 +113,15 @@ const IDLE_MS = 2500
 /** Making it ready takes up to a second, which must not lie between a tap and the sound. */
 export function startGlWave() {
   pageShown.on(lookAnew)
+  const canvas = layer()
+  canvas?.addEventListener('webglcontextlost', (e) => {
+    e.preventDefault() // else it never comes back
+    die('context lost')
+  })
+  canvas?.addEventListener('webglcontextrestored', () => {
+    rebuild()
+    _renderSpecGpuBtn()
+  })
   setTimeout(prepare, START_MS)
 }
 
@@ -143,17 +151,6 @@ function _fxInit() {
     gpu = makeGpu(canvas)
   } catch (error) {
     die(error)
-  }
-  if (gpu && !watched) {
-    watched = true
-    canvas.addEventListener('webglcontextlost', (e) => {
-      e.preventDefault() // else it never comes back
-      die('context lost')
-    })
-    canvas.addEventListener('webglcontextrestored', () => {
-      rebuild()
-      _renderSpecGpuBtn()
-    })
   }
   return gpu
 }

@@ -70,7 +70,8 @@ async function visit(url: string, path = '/manifest.json'): Promise<Page> {
       'platform/detect.js',
       'platform/tv.js',
     ]
-    return (await Promise.all(names.map((name) => caches.match(`/${name}`)))).every(Boolean)
+    const found = names.map((name) => caches.match(`/${name}`, { ignoreSearch: true }))
+    return (await Promise.all(found)).every(Boolean)
   })
   return page
 }

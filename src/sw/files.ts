@@ -12,11 +12,11 @@ export const SHARE_CACHE = 'zv-share'
 const INDEX = './index.html'
 /** The paths that open the player. */
 const START = /^\/(index\.html)?$/
-const APP = 'app.js'
-/** What a start without a network needs, by addresses without a query: they serve every version. */
+/** What a start without a network needs. A copy serves every version, whatever its query; the largest has the page's own
+ *  address, so that it is not loaded a second time, and the next start finds it at once. */
 const SHELL = [
   INDEX,
-  `./${APP}`,
+  `./app.js?v=${VERSION}`,
   './modengine.js',
   './manifest.json',
   './player-ball.png',
@@ -42,13 +42,12 @@ async function isOurs(pathname: string, reply: Response) {
 /** Whatever goes wrong here is made good by later requests. */
 let precaching: Promise<unknown> | undefined
 export function precache() {
-  precaching = caches.open(CACHE).then((cache) => {
-    const add = async (path: string) => {
-      const reply = await fetch(path, { cache: 'no-cache' })
-      if (reply.ok && (await isOurs(new URL(reply.url).pathname, reply))) await cache.put(path, reply)
-    }
-    return Promise.all(SHELL.map((path) => add(path).catch(() => {})))
-  })
+  const add = async (path: string) => {
+    const request = new Request(path, { cache: 'no-cache' })
+    const reply = await fetch(request)
+    if (reply.ok) await store(request, reply)
+  }
+  precaching = Promise.all(SHELL.map((path) => add(path).catch(() => {})))
   void _fastBases()
   return precaching
 }
@@ -117,7 +116,7 @@ async function store(request: Request, reply: Response, known = false) {
     if (!search) return
     // The same file of an older release.
     for (const old of await cache.keys(request, { ignoreSearch: true }))
-      if (old.url !== request.url && new URL(old.url).search) await cache.delete(old)
+      if (old.url !== request.url) await cache.delete(old)
   } catch {}
 }
 

@@ -41,7 +41,7 @@ export function noteHeld(key: string, entry: OpfListEntry | null) {
 // What can be asked.
 
 const isStored = (item: PlaylistItem) =>
-  !!(item.dirFile || item.idbKey || item.lfKey) || held.has(_plKey(item))
+  !!(item.dirFile || item.idbKey || item.lfKey) || (held.size > 0 && held.has(_plKey(item)))
 
 /** Whether this device has anything of the song, if only its beginning. */
 export const isHere = (item: PlaylistItem) => !!item.file?.size || isStored(item)

@@ -49,12 +49,13 @@ export function showPlaying(on: boolean) {
 }
 
 /** Before any song has played: the one that ▶ begins with. */
-const first = () =>
+let first: Found = null
+const findFirst = () =>
   songsComing || restoring ? null : (_plItems[firstToPlay()] ?? _plFindItemByKey(firstStartable(_plCurKeys)))
 
 /** What stands above the name of the playing song while no mix is near. */
 export function _mbArtistKicker(item: Found = heading ?? currentItem()) {
-  if (!item && first()) return TAP
+  if (!item && first) return TAP
   if (!_plItems.length) return songsComing ? '正在读取歌曲…' : '还没有歌曲'
   if (!item) return ''
   if (needsTap) return TAP
@@ -88,17 +89,18 @@ function neighbours(now: Found): { before: Found; after: Found; ghost?: string }
 export function _mbRenderCards() {
   const [before, now, after] = cards()
   if (!before || !now || !after) return
+  const song = heading ?? currentItem()
+  first = song ? null : findFirst()
   if (!_plItems.length) {
     shown = [null, null, null]
     _mbFillCard(before, '上一首', null)
-    _mbFillCard(now, _mbArtistKicker(), first(), songsComing ? '' : '点这里去导入')
+    _mbFillCard(now, _mbArtistKicker(), first, songsComing ? '' : '点这里去导入')
     _mbFillCard(after, '下一首', null)
   } else {
-    const song = heading ?? currentItem()
     const next = neighbours(song)
     shown = [next.before, song, next.after]
     _mbFillCard(before, '上一首', next.before, next.ghost)
-    _mbFillCard(now, _mbArtistKicker(song), song ?? first(), song ? '—' : '')
+    _mbFillCard(now, _mbArtistKicker(song), song ?? first, song ? '—' : '')
     _mbFillCard(after, '下一首', next.after)
   }
   _mbTightName()

@@ -105,7 +105,7 @@ test('a new song that fails leaves the old one alone until the next that can pla
   await expect.poll(() => [_plIdx, state().gp, state().ghost]).toEqual([1, false, 1])
   await fades()
   expect([_plIdx, state().gp]).toEqual([2, false])
-  expect(state().gt).toBeGreaterThan(6.2)
+  expect(state().gt).toBeGreaterThan(8)
 })
 
 test('no mix in the last song of the evening, nor over a paused one', async () => {

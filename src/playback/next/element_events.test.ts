@@ -142,7 +142,7 @@ test('a broken song is skipped after a moment, and named', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
   setItems([broken(), good('b')], 0)
   _plPlay(0)
-  await failed()
+  await readTwice()
   vi.advanceTimersByTime(2900)
   expect(_plIdx).toBe(0)
   vi.advanceTimersByTime(200)
@@ -169,7 +169,7 @@ test('four broken songs in a row switch the skipping off', async () => {
   _plPlay(0)
   for (let n = 0; n < 4; n++) {
     expect(_plIdx).toBe(n)
-    await failed()
+    await readTwice()
     vi.advanceTimersByTime(3100)
   }
   expect([_plIdx, window.__zvSkipBad.get()]).toEqual([3, false])
@@ -178,6 +178,11 @@ test('four broken songs in a row switch the skipping off', async () => {
 
 /** The player reports the error of the song that was just given to it. */
 const failed = () => new Promise<void>((done) => onPlayer('error', () => done()))
+/** A file that cannot be read is read once more. */
+const readTwice = async () => {
+  await failed()
+  await failed()
+}
 
 test('a song that its worker does not deliver plays in another way, where it stood', async () => {
   const postMessage = vi.fn()

@@ -25,7 +25,7 @@ export function whole(item: PlaylistItem): Source {
       retried = true
       URL.revokeObjectURL(item.url ?? '')
       hasUrl(item, '')
-      return { again: { ms: 0 } }
+      return { again: { ms: 0 }, stays: true }
     },
   }
 }

@@ -54,8 +54,9 @@ const covered = (page: Page, places: string) =>
     return all.length ? found : [`no controls in ${places}`]
   }, places)
 
-/** A panel opens and comes to rest within tenths of a second: what is covered then, stays so. */
-const REST_MS = 10_000
+/** A panel opens and comes to rest within tenths of a second: what is covered then, stays so. To ask for a thousand controls
+ *  takes seconds on a busy machine. */
+const REST_MS = 30_000
 const allAnswer = (page: Page, places: string) =>
   expect.poll(() => covered(page, places), { message: places, timeout: REST_MS }).toEqual([])
 

@@ -1,5 +1,4 @@
 import { beforeEach, expect, test } from 'vitest'
-import { page } from 'vitest/browser'
 import { startLayout } from '../../core/layout/layout'
 import { part } from '../../core/markup'
 import { startStatus } from '../../core/status/status'
@@ -78,16 +77,16 @@ test('what another tab changes shows at once, and leaves the open groups open', 
   expect(boxOf(name).textContent).not.toBe(before.textContent)
 })
 
-test('deleting a preset takes two taps, with nothing between them', async () => {
+test('deleting a preset takes two taps, with nothing between them', () => {
   part('#skPreFoldH').click()
-  await page.getByRole('button', { name: '保存' }).click()
-  const remove = page.getByRole('button', { name: /^(删除|确认删除？)$/ })
-  await remove.click()
+  part('#skPreSave').click()
+  const remove = part('#skPreDel')
+  remove.click()
   part('#skPreName').click()
-  await expect.element(remove).toHaveTextContent('删除')
-  await remove.click()
+  expect(remove.textContent).toBe('删除')
+  remove.click()
   expect(part('#skPreCurV').textContent).toBe('预设1')
-  await remove.click()
+  remove.click()
   expect(part('#skPreCurV').textContent).toBe('官方：DJ / 标准 / 轻音乐')
 })
 

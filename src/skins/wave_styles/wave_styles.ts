@@ -122,6 +122,7 @@ const makeCards = whenAtRest(() => {
 
 export function openWavePanel() {
   makeCards.now()
+  _renderWaveStyleGrid()
   _setSpecStrip(true)
   document.body.classList.add('wave-open')
   const chosen = cards().find((card) => card.matches('.on'))

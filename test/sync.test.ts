@@ -181,9 +181,15 @@ test('who logs in on a device adds what it has to the account, and replaces noth
   await b.do('login', 'somebody else')
   await b.do('sync')
   await b.do('logOut')
+  let written = 0
+  await b.page.route('**/api/state*', async (route) => {
+    if (route.request().method() === 'PUT' && !written++) await b.do('like', 'meanwhile')
+    await route.continue()
+  })
   await b.do('login', 'listener')
   for (const device of [b, a]) await device.do('sync')
-  for (const device of [a, b]) expect((await device.do('state')).liked).toEqual(['x|1', 'y|1', 'z|1'])
+  const all = ['meanwhile|1', 'x|1', 'y|1', 'z|1']
+  for (const device of [a, b]) expect((await device.do('state')).liked).toEqual(all)
 })
 
 test('lyrics that were locked last count, whatever the clocks say', { timeout: 60_000 }, async () => {

@@ -49,6 +49,9 @@ test('songs that one device uploads stand in the library and play on another', a
   )
   await upload(songs.slice(0, 1))
   await expect.poll(() => said).toContain('● 云端曲库：新增 0 首（跳过 1 首重复）')
+  const longer = Buffer.from(await tone('', 40).arrayBuffer())
+  await upload([{ name: '一.wav', mimeType: 'audio/wav', buffer: longer }])
+  await expect.poll(() => said).toContain('● 云端曲库：新增 1 首')
   await page.locator('.pl-item', { hasText: '二' }).waitFor()
 
   const other = await device(browser, base)

@@ -80,6 +80,7 @@ test('changes made before the stored locks were read replace none of them', asyn
 test('saving a song’s locks leaves what another tab has stored for others', async () => {
   await openDatabase()
   startLocks()
+  await idbGet('meta', 'locks') // the page has read what there was
   locks.set(SONG, { segments: [seg(0, 90)] })
   await idbPut('meta', 'locks', { 'other|1': { segments: [seg(1, 2)], updatedAt: 5 } })
   _plLocksSave()

@@ -9,7 +9,7 @@ import type { OnlineItem } from '../online/rows'
 import { _libDirectWait } from '../online/same_machine'
 import { _plItems, currentKey, indexOfKey, type PlaylistItem, setItems } from '../songs/list'
 import { _plCaching } from '../storage/download_state'
-import { _opfList, entryAt, hasUrl, isGone, isHere } from '../storage/whereabouts'
+import { _opfList, entryAt, isHere, setGone, setUrl } from '../storage/whereabouts'
 import { NO_ID } from './copies/download'
 import { _plCloudCache } from './copies/download_cache'
 import { playOn } from './play'
@@ -34,8 +34,8 @@ export async function _plPlayOnline(row: OnlineItem, auto = false) {
     // The library that it came from may be closed to the user, and this one has the song too.
     if (item && id && !item.partial && !isHere(item) && (!item.url || _plSrcBlocked(item))) {
       Object.assign(item, { oid: id, lib })
-      if (item.url) hasUrl(item, songUrl(row, id))
-      else isGone(item)
+      if (item.url) setUrl(item, songUrl(row, id))
+      else setGone(item)
     }
     if (item) playOn(item, request)
     return !!item

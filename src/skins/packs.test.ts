@@ -40,7 +40,6 @@ test('a skin keeps what is changed while it is worn, its own variables too, afte
     }),
   )
   tuneSkin({ kSeg: 5 })
-  pageLeft()
   _skinSwitchCur('default')
   expect(_skinCfg).toEqual(_SKIN_DEFAULT)
   _skinSwitchCur('night')

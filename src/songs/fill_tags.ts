@@ -17,11 +17,7 @@ interface GuessCandidate {
 
 const now = (item: PlaylistItem) => {
   const tag = _zvTag(item)
-  return {
-    t: (tag?.t || item.title || '').trim(),
-    a: (tag?.a || item.artist || '').trim(),
-    al: tag?.al ?? '',
-  }
+  return { t: (tag?.t || item.title || '').trim(), a: (tag?.a || item.artist || '').trim() }
 }
 
 /** The songs of the list that lack a title or an artist which their name tells. */
@@ -44,6 +40,9 @@ export function _zvGuessList(max = 200): GuessCandidate[] {
 export const _zvGuessApply = (list: readonly GuessCandidate[]) =>
   list.filter(({ it, key, t, a, addT, addA }) => {
     const has = now(it)
-    const tags = { t: has.t || (addT && t) || '', a: has.a || (addA && a) || '', al: has.al }
-    return __zvTagSave(key, { ...tags, guess: true })
+    return __zvTagSave(key, {
+      ...(addT && !has.t && { t }),
+      ...(addA && !has.a && { a }),
+      guess: true,
+    })
   }).length

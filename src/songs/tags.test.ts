@@ -23,10 +23,11 @@ test('titles and artists lie over the names that songs are known by, the words o
   const [b, row] = [song('b', 2), { name: 'c', size: 9, title: 'C', artist: 'D' }]
   expect([b, row].map(_zvTitle)).toEqual(['长'.repeat(120), 'C'])
   expect([b, row].map(_zvArtist)).toEqual(['', 'D'])
-  __zvTagSave('b|2', { t: 'mine' }, true)
-  noteSaid('b|2', { t: 'the file' })
-  expect(_zvTitle(b)).toBe('mine')
-  expect([__zvTagDel('b|2'), __zvTagDel('b|2'), _zvTitle(b)]).toEqual([true, false, 'b'])
+  const d = song('d')
+  __zvTagSave('d|1', { t: 'mine' }, true)
+  noteSaid('d|1', { t: 'the file', a: 'its artist' })
+  expect([_zvTitle(d), _zvArtist(d)]).toEqual(['mine', 'its artist'])
+  expect([__zvTagDel('d|1'), __zvTagDel('d|1'), _zvTitle(d)]).toEqual([true, false, 'the file'])
 })
 
 test('a file is asked once; what was guessed gives way to what it says', () => {

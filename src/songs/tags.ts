@@ -8,7 +8,8 @@ import { _zvGuessTags } from './guess_tags'
 import { _plKey, nameOfKey } from './key'
 import type { PlaylistItem } from './list'
 
-// Title and artist as shown. What the user wrote lies over what the song's file says, or what was guessed from its name.
+// Title and artist as shown. What the user wrote lies over what the song's file says, or what was guessed from its name,
+// field by field: a corrected title leaves the artist to the file.
 // A layer of its own: the song's name is half of its key and never changes.
 
 /** What the user wrote: few songs, which the small storage has at once. */
@@ -18,12 +19,13 @@ const SAID = 'tags:'
 const MOST_CHARS = 120
 const REFRESH_MS = 400
 
-export interface SongTags {
-  t: string
-  a: string
-  al: string
-  /** When the user wrote it, ms. */
-  ts?: number
+const FIELDS = ['t', 'a', 'al'] as const
+export type SongTags = Record<(typeof FIELDS)[number], string>
+
+/** Only what the user changed; empty where he wants nothing to stand. */
+interface Written extends Partial<SongTags> {
+  /** When, ms. */
+  ts: number
 }
 
 /** With nothing in it, the file says nothing. */
@@ -34,8 +36,10 @@ interface Said extends SongTags {
   bare?: true
 }
 
-const written = new Map<string, SongTags>()
+const written = new Map<string, Written>()
 const said = new Map<string, Said>()
+/** Both in one, for the songs of which the user wrote something. */
+const joined = new Map<string, SongTags>()
 /** Counts the changes: what was made of titles and artists holds until it moves on. */
 export let tagsRevision = 0
 /** The same for the order of songs. Names that come in while files are read move no row away under a finger: they count
@@ -47,14 +51,29 @@ export function settleNames() {
 /** Files have said what these songs are called. */
 export const namesRead = event<ReadonlySet<string>>('namesRead')
 
-type Fields = Partial<Record<'t' | 'a' | 'al', unknown>>
-const tagsOf = ({ t, a, al }: Fields): SongTags | null => {
-  const text = (value: unknown) => (value == null ? '' : String(value)).slice(0, MOST_CHARS)
-  const tags = { t: text(t), a: text(a), al: text(al) }
+type Fields = Partial<Record<(typeof FIELDS)[number], unknown>>
+const NOTHING: SongTags = { t: '', a: '', al: '' }
+/** The fields that are told, as texts. */
+const told = (fields: Fields): Partial<SongTags> =>
+  Object.fromEntries(
+    FIELDS.flatMap((field) => {
+      const value = fields[field]
+      return value == null ? [] : [[field, String(value).slice(0, MOST_CHARS)]]
+    }),
+  )
+const tagsOf = (fields: Fields): SongTags | null => {
+  const tags = { ...NOTHING, ...told(fields) }
   return tags.t || tags.a || tags.al ? tags : null
 }
 
-function changed() {
+function join(key: string) {
+  const own = written.get(key)
+  if (own) joined.set(key, { ...NOTHING, ...said.get(key), ...own })
+  else joined.delete(key)
+}
+
+function changed(keys: Iterable<string> = written.keys()) {
+  for (const key of keys) join(key)
   tagsRevision++
   settleNames()
 }
@@ -63,11 +82,12 @@ function changed() {
 let older = false
 function read() {
   written.clear()
+  joined.clear()
   for (const [key, value] of Object.entries(storedJson(KEY, {}, isRecord))) {
     const tags = isRecord(value) && tagsOf(value)
     if (!tags) continue
     if (isRecord(value) && value.own) {
-      written.set(key, { ...tags, ts: Number(value.ts) || 0 })
+      written.set(key, { ...told(value), ts: Number(value.ts) || 0 })
       continue
     }
     older = true
@@ -132,7 +152,10 @@ export function startTags() {
     listChanged()
   })
   songsRemoved.on((keys) => {
-    for (const key of keys) said.delete(key)
+    for (const key of keys) {
+      said.delete(key)
+      join(key)
+    }
     idbDel(
       'meta',
       keys.map((key) => SAID + key),
@@ -141,36 +164,42 @@ export function startTags() {
 }
 
 let refreshing = 0
-/** Stores what is known of a song; false when that is nothing. `own`: the user wrote it. A `guess` holds until the file
- *  has been asked. */
-export function __zvTagSave(key: string, fields: Fields & { guess?: true }, own = written.has(key)): boolean {
-  const tags = key && fields ? tagsOf(fields) : null
-  if (!tags) return false
+/** Stores what is known of a song; false when that is nothing. `own`: the user wrote it, in the fields that are told. A
+ *  `guess` holds until the file has been asked. */
+export function __zvTagSave(key: string, fields: Fields & { guess?: true }, own = false): boolean {
+  if (!key || !fields) return false
   if (own) {
+    const tags = { ...written.get(key), ...told(fields) }
+    if (!tagsOf({ ...said.get(key), ...tags })) return false
     written.set(key, { ...tags, ts: Date.now() })
     save()
   } else {
-    const { ask = 'soon', bare } = said.get(key) ?? {}
+    const { ask = 'soon', bare, ...before }: Partial<Said> = said.get(key) ?? {}
+    const tags = tagsOf(fields.guess ? { ...before, ...told(fields) } : fields)
+    if (!tags) return false
     said.set(key, { ...tags, ...(fields.guess && isToAsk(key, true) && { ask }), ...(bare && { bare }) })
     saveSoon(key)
   }
-  changed()
+  changed([key])
   // Hundreds may be saved in a row: the lists draw once.
   clearTimeout(refreshing)
   refreshing = window.setTimeout(listChanged, REFRESH_MS)
   return true
 }
 
-/** The song is called as its file again. The caller draws the lists again. */
+/** Takes away what the user wrote, and what was guessed: the song is called as its file says, else as its file. The
+ *  caller draws the lists again. */
 export function __zvTagDel(key: string): boolean {
-  const had = !!tagsOf(written.get(key) ?? said.get(key) ?? {})
-  if (written.delete(key)) save()
-  if (had) {
-    said.set(key, { ...said.get(key), t: '', a: '', al: '', ask: undefined })
+  const file = said.get(key)
+  const guessed = !!file?.ask && !!tagsOf(file)
+  if (guessed) {
+    said.set(key, { ...file, ...NOTHING })
     saveSoon(key)
   }
-  changed()
-  return had
+  const wrote = written.delete(key)
+  if (wrote) save()
+  changed([key])
+  return wrote || guessed
 }
 
 /** Whether nobody has asked the song's file what it is called. One that could not be read is asked when it `plays`. */
@@ -188,13 +217,14 @@ export function noteSaid(key: string, fields: Fields | null, bare = isBare(key))
     ? { ...((fields && tagsOf(fields)) ?? before), ...(!fields && { ask: 'played' }) }
     : before
   said.set(key, { ...fresh, ...(bare && { bare }) })
+  join(key)
   tagsRevision++
   saveSoon(key)
 }
 
 export const _zvTag = (item: PlaylistItem | null | undefined): SongTags | null => {
   const key = item && _plKey(item)
-  return (key && (written.get(key) ?? said.get(key))) || null
+  return (key && (joined.get(key) ?? said.get(key))) || null
 }
 export const _zvTitle = (item: PlaylistItem) => _zvTag(item)?.t || item.title || item.name || ''
 export const _zvArtist = (item: PlaylistItem) => _zvTag(item)?.a || item.artist || ''

@@ -1,10 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { startElement } from '../audio/element'
-import { FFT_BINS } from '../audio/features'
-import { setSpecSrc } from '../audio/spectrum_mode'
+import { playerAudio, startElement } from '../audio/element'
+import { FFT_BINS, features, setSource } from '../audio/features'
+import { setSpecSrc, setSpectrumOn } from '../audio/spectrum_mode'
 import { _idb, idbGet, idbPut, openDatabase } from '../core/db/db'
 import { setLeftAt } from '../playback/going_on/interrupted'
 import { setItems } from '../songs/list'
+import { pullFrame } from './frame_source'
 import { _specLoad } from './remote_tables'
 import { _specCur, _specDeleteAll, _specFrameAt, type SpectrumRecord, setSpecCur } from './tables'
 
@@ -48,6 +49,13 @@ test('a table arrives in chunks, is drawn between its frames, and lies whole in 
   await _specLoad(song)
   expect(asked).toEqual(['bytes=8-3847', 'bytes=3848-7687', 'bytes=7688-9607'])
   expect([-0.1, 0, 10.25, 74.5, 1000].map(first)).toEqual([0, 0, 20.5, 149, 149])
+  // The picture gets the frame of the second that sounds.
+  setSource('player')
+  setSpectrumOn(true)
+  vi.spyOn(playerAudio, 'paused', 'get').mockReturnValue(false)
+  setLeftAt(song, 20)
+  pullFrame()
+  expect((features.sysFrame?.[0] as number) * 255).toBeCloseTo(40)
   await expect.poll(() => keys()).toEqual([KEY])
 
   setSpecCur(null)

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { songStarted } from '../songs/events'
 import { _plKey } from '../songs/key'
 import { setItems } from '../songs/list'
-import { __zvTagDel, _zvArtist, _zvTitle } from '../songs/tags'
+import { _zvArtist, _zvTitle } from '../songs/tags'
 import { __zvCover, coverData, coverOf, startCovers } from './covers'
 
 const bytesOf = (text: string) => Uint8Array.from(text, (sign) => sign.charCodeAt(0))
@@ -75,8 +75,6 @@ test('an old file shows its Chinese title and its cover, and the next song none'
   await expect.poll(() => _zvTitle(second)).toBe('晴天')
   await expect.poll(() => coloured).toBe('')
   expect([coverOf(_plKey(second)), coverData()]).toEqual(['', ''])
-  __zvTagDel(key)
-  __zvTagDel(_plKey(second))
 
   await __zvCover.clearAll()
   expect([coverOf(key), (await __zvCover.stat()).n]).toEqual(['', 0])

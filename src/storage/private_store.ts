@@ -8,7 +8,7 @@ import { _plItems, currentItem } from '../songs/list'
 import { _dlSegKey, _PL_SEG, chunkLength } from './chunks'
 import { noteCached } from './download_state'
 import { isImporting } from './library_record'
-import { _opfList, isGone, noteHeld, type OpfListEntry } from './whereabouts'
+import { _opfList, noteHeld, type OpfListEntry, setGone } from './whereabouts'
 
 // Whole songs lie as plain files in the browser's private file store, one a song, named by the song's key. They cost
 // no memory until they are played: `song_file` fetches them.
@@ -225,7 +225,7 @@ async function removeFile(key: string): Promise<boolean> {
 export async function _opfRemove(key: string): Promise<boolean> {
   if (!(await removeFile(key))) return false
   for (const item of _plItems) {
-    if (item.file && !item.partial && !item.lfKey && _plKey(item) === key) isGone(item)
+    if (item.file && !item.partial && !item.lfKey && _plKey(item) === key) setGone(item)
   }
   return true
 }

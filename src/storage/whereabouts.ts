@@ -88,13 +88,13 @@ export function liesIn(item: PlaylistItem, place: Place) {
 
 /** Its bytes are not here any more. The next play looks for them in the private file store, then in its library, and
  *  offers to import it again; a `stub` only asks for that. */
-export function isGone(item: PlaylistItem, stub = false) {
+export function setGone(item: PlaylistItem, stub = false) {
   liesIn(item, 'opfKey')
   if (stub) mark(item, { opfKey: undefined, bigLocalStub: true })
 }
 
 /** This is its file, from where it is stored. */
-export const hasFile = (item: PlaylistItem, file: File) => mark(item, { file, idbKey: undefined })
+export const setFile = (item: PlaylistItem, file: File) => mark(item, { file, idbKey: undefined })
 
 /** The user has chosen this file for it. What was known of others counts no more. */
 export const hasNewFile = (item: PlaylistItem, file: File) =>
@@ -110,7 +110,7 @@ export function hasDownload(item: PlaylistItem, file: File, partial?: true) {
 export const liesInFolder = (item: PlaylistItem, dirFile?: string) => mark(item, { dirFile })
 
 /** The player finds it at that address. */
-export const hasUrl = (item: PlaylistItem, url: string) => mark(item, { url })
+export const setUrl = (item: PlaylistItem, url: string) => mark(item, { url })
 
 /** It is not here, and comes from its library. */
 export const streamsFrom = (item: PlaylistItem, url: string) =>

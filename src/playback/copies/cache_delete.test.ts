@@ -9,12 +9,12 @@ import { _plItems, type PlaylistItem, setItems } from '../../songs/list'
 import { _dlCacheMap, noteCached } from '../../storage/download_state'
 import { _plLibReadyResolve } from '../../storage/library_ready'
 import { _opfStoreLocalFile, opfFile } from '../../storage/private_store'
-import { _opfList, hasFile, noteHeld } from '../../storage/whereabouts'
+import { _opfList, noteHeld, setFile } from '../../storage/whereabouts'
 import { _plPlay } from '../play'
 import { _plCacheDeleteKeys, _plCacheKeys, finishDeletions } from './cache_delete'
 
 const song = (name: string, oid = ''): PlaylistItem => {
-  const file = tone(name, 20)
+  const file = tone(name, 90)
   return { name, file, size: file.size, oid }
 }
 const keyOf = (name: string) => `${name}|${song(name).size}`
@@ -53,7 +53,7 @@ test('the song that plays goes on, and its file goes after it, or at the next st
   for (const item of [now, next]) {
     const [key, { file }] = [_plKey(item), item]
     await _opfStoreLocalFile(key, item.name, file?.size ?? 0, file, item.oid)
-    hasFile(item, (await opfFile(key)) as File)
+    setFile(item, (await opfFile(key)) as File)
   }
   setItems([now, next], -1)
   const there = () => Promise.all([keyOf('now'), keyOf('next')].map(async (key) => !!(await opfFile(key))))
@@ -62,8 +62,8 @@ test('the song that plays goes on, and its file goes after it, or at the next st
   await expect.poll(() => el.currentTime).toBeGreaterThan(0.1)
   await _plCacheDeleteKeys([keyOf('now'), keyOf('next')])
   expect([await there(), _plItems.length, _plCacheKeys()]).toEqual([[true, false], 1, []])
-  el.currentTime = 15
-  await expect.poll(() => el.currentTime).toBeGreaterThan(15.1)
+  el.currentTime = 75
+  await expect.poll(() => el.currentTime).toBeGreaterThan(75.1)
 
   await finishDeletions() // the page was closed
   expect(await there()).toEqual([false, false])

@@ -16,7 +16,7 @@ import { _opfRemove } from '../../storage/private_store'
 import { removedSongs } from '../../storage/removed_notes'
 import { deleteSongs } from '../../storage/removed_songs'
 import { isCurrent, whenLeft } from '../../storage/when_left'
-import { _opfList, isGone, noteHeld } from '../../storage/whereabouts'
+import { _opfList, noteHeld, setGone } from '../../storage/whereabouts'
 import { endDownload } from './download_cache'
 import { deleteLater, keepCopy, toDelete } from './kept_copies'
 
@@ -128,7 +128,7 @@ async function deleteBytes(key: string) {
 /** The song's entry is as after a start without its bytes: the next play looks for them in the library. */
 function empty(key: string) {
   const item = entryOf(key)
-  if (item) isGone(item)
+  if (item) setGone(item)
 }
 
 /** Deletes what was playing when its deletion was asked for and the page closed. Before anything looks for songs. */

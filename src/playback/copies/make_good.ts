@@ -8,7 +8,7 @@ import { noteCached } from '../../storage/download_state'
 import { saveLibrary, whileImporting } from '../../storage/library_record'
 import { tellCleared } from '../../storage/lost_songs'
 import { filesNow } from '../../storage/private_store'
-import { _opfList, isGone, noteHeld } from '../../storage/whereabouts'
+import { _opfList, noteHeld, setGone } from '../../storage/whereabouts'
 import { chosenFile, giveFile, storeAll, tooMuch } from './store_songs'
 
 // Browsers delete all that a site has stored when the disk runs full, also while its page is open. Songs whose files can
@@ -66,7 +66,7 @@ export async function makeGood(): Promise<boolean> {
       giveFile(item, file)
       again.push(item)
     } else {
-      isGone(item)
+      setGone(item)
       item.kept = 'lost'
       lost++
     }

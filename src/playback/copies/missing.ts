@@ -13,7 +13,7 @@ import { _plIdx, _plItems, type PlaylistItem, setItems } from '../../songs/list'
 import { _BIG_LOCAL_MIN, _plBigSize } from '../../storage/big_files'
 import { saveLibrary } from '../../storage/library_record'
 import type { Found } from '../../storage/song_file'
-import { isGone, setUnsafe, streamsFrom } from '../../storage/whereabouts'
+import { setGone, setUnsafe, streamsFrom } from '../../storage/whereabouts'
 import { type PlayRequest, stillWanted } from '../request'
 import { _plCloudCache } from './download_cache'
 
@@ -44,7 +44,7 @@ export async function findElsewhere(
     if (inPrivateStore && found !== 'locked') request.sounds = () => storeAgain(item)
     return true
   }
-  if (!inPrivateStore) isGone(item, _plBigSize(item) > _BIG_LOCAL_MIN)
+  if (!inPrivateStore) setGone(item, _plBigSize(item) > _BIG_LOCAL_MIN)
   if (!stillWanted(request) || !_plItems.includes(item)) return false
   if (!inPrivateStore) {
     const why = lfKey

@@ -9,7 +9,7 @@ import { _lfStore, dropChunks } from '../../storage/big_store'
 import { _lfMetaKey } from '../../storage/chunks'
 import { _opfRemove, _opfStoreLocalFile } from '../../storage/private_store'
 import { storedFile } from '../../storage/song_file'
-import { hasFile, hasNewFile, liesIn, type Place, setUnsafe } from '../../storage/whereabouts'
+import { hasNewFile, liesIn, type Place, setFile, setUnsafe } from '../../storage/whereabouts'
 import { _plBigPrepare, forgetCut } from '../sources/pieces'
 import { forgetWays } from '../sources/source_of'
 
@@ -131,7 +131,7 @@ async function useStored(item: PlaylistItem, mark: Place) {
   const file =
     item === currentItem() && ((await storedFile({ ...item, file: null, [mark]: key })) ?? item.file)
   liesIn(item, mark)
-  if (file) hasFile(item, file)
+  if (file) setFile(item, file)
   else forgetCut(item)
 }
 

@@ -24,7 +24,7 @@ import {
 import { isBigSong } from '../../storage/big_files'
 import { _plLibReady } from '../../storage/library_ready'
 import { loadFile } from '../../storage/song_file'
-import { entryAt, hasUrl } from '../../storage/whereabouts'
+import { entryAt, setUrl } from '../../storage/whereabouts'
 import { _plHistSeed } from '../history'
 import { give, tellRefused } from '../player'
 import { songLength, songTime } from '../position'
@@ -229,7 +229,7 @@ async function layReady(
 async function load(item: PlaylistItem, at: number, givesWay: () => boolean): Promise<boolean> {
   if (item.online && item.oid) {
     await Promise.race([_onlineBaseReady(), new Promise((done) => setTimeout(done, BASE_MS))])
-    hasUrl(item, songUrl(item, item.oid))
+    setUrl(item, songUrl(item, item.oid))
   } else if (!item.partial) {
     // An iPhone may end the page over a big song that nobody has asked for yet.
     if (Policy.bigFile === 'sw-stream' && isBigSong(sizeOf(item), item.oid)) return false

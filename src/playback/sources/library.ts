@@ -4,7 +4,7 @@ import { _accName } from '../../core/server/account'
 import { _onlineBaseReady, ONLINE_BASE } from '../../online/bases'
 import { _zvPlayUrl, songUrl } from '../../online/channels'
 import type { PlaylistItem } from '../../songs/list'
-import { hasUrl } from '../../storage/whereabouts'
+import { setUrl } from '../../storage/whereabouts'
 import type { Source } from './source'
 import { forPlayerOnly } from './tag_in_two'
 
@@ -22,7 +22,7 @@ export function fromLibrary(item: PlaylistItem): Source {
     item,
     address() {
       // The saved list heals too: its addresses may be from before a login.
-      if (!item.partial && item.url) hasUrl(item, _zvPlayUrl(item.url))
+      if (!item.partial && item.url) setUrl(item, _zvPlayUrl(item.url))
       const own = !item.url || (retried && item.lib)
       return forPlayer(own && item.oid ? songUrl(item, item.oid) : _zvPlayUrl(item.url ?? ''))
     },

@@ -2,7 +2,7 @@ import { Policy } from '../../core/platform/platform'
 import type { PlaylistItem } from '../../songs/list'
 import { _plBigFile } from '../../storage/big_files'
 import { fileUrl } from '../../storage/file_url'
-import { hasUrl } from '../../storage/whereabouts'
+import { setUrl } from '../../storage/whereabouts'
 import type { Source } from './source'
 
 /** Only iPhones and iPads: a big file in one piece gets the page killed there. */
@@ -15,7 +15,7 @@ export function whole(item: PlaylistItem): Source {
     item,
     address() {
       if (ONLY_STREAMS && item.oid && _plBigFile(item)) return (!item.partial && item.url) || ''
-      if (!item.url) hasUrl(item, fileUrl(item))
+      if (!item.url) setUrl(item, fileUrl(item))
       return item.url ?? ''
     },
     /** Safari fails now and then to read a file, and the disk that it came from may be gone: the entry has the stored one
@@ -24,7 +24,7 @@ export function whole(item: PlaylistItem): Source {
       if (retried || !item.file) return null
       retried = true
       URL.revokeObjectURL(item.url ?? '')
-      hasUrl(item, '')
+      setUrl(item, '')
       return { again: { ms: 0 }, stays: true }
     },
   }

@@ -75,6 +75,7 @@ export function startLibrarySheet() {
     back: _plSheetClose,
     escape: _plSheetClose,
     escapesFields: true,
+    page: true,
   })
   panelToggled.on((open) => open || _plSheetClose())
 

@@ -3,7 +3,7 @@ import { startElement } from '../../audio/element'
 import { openDatabase } from '../../core/db/db'
 import { part } from '../../core/markup'
 import { startStatus } from '../../core/status/status'
-import { setItems } from '../../songs/list'
+import { currentItem, setItems } from '../../songs/list'
 import { startListKeys } from '../list_keys'
 import { _plCurKeys, _plOrder, listEl, setOrder, startListState } from '../list_state'
 import { setPlayerPanel } from '../panel/panel'
@@ -40,7 +40,7 @@ beforeEach(async () => {
   _plMoveBarInit()
   startDrag()
   const songs = Array.from({ length: LAST + 1 }, (_, i) => ({ name: `s${i}`, size: 1 }))
-  setItems(songs, -1)
+  setItems(songs, 5)
   showTab('all')
   setPlayerPanel(true)
   setOrder(
@@ -83,6 +83,7 @@ test('the bar moves songs that are far apart, step by step while it is held', as
   part('[data-mv=bot]').click()
   expect(names().slice(-2)).toEqual(['s5', 's2000'])
   expect(JSON.parse(localStorage.getItem('zelvo_pl_order') ?? '').all.slice(-1)).toEqual(['s2000|1'])
+  expect(currentItem()?.name).toBe('s5')
 })
 
 test('a block gathers round the row in hand, from wherever its songs are, and goes to the very end', async () => {

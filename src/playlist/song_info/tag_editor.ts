@@ -15,9 +15,12 @@ export function _zvTagEdit(item: PlaylistItem | undefined = currentItem()) {
   const veil = copyOf('tagEditorMarkup')
   const form = part<HTMLFormElement>('form', veil)
   const field = (name: string) => part<HTMLInputElement>(`[name=${name}]`, form)
-  field('t').value = _zvTitle(item)
-  field('a').value = _zvArtist(item)
-  field('al').value = _zvTag(item)?.al || (item as { album?: string }).album || ''
+  const shown = {
+    t: _zvTitle(item),
+    a: _zvArtist(item),
+    al: _zvTag(item)?.al || (item as { album?: string }).album || '',
+  }
+  for (const [name, text] of Object.entries(shown)) field(name).value = text
   headWithCover(form, item)
 
   const done = (text: string) => {
@@ -28,7 +31,7 @@ export function _zvTagEdit(item: PlaylistItem | undefined = currentItem()) {
   part('[data-act=cancel]', form).onclick = _dialogClose
   part('[data-act=clear]', form).onclick = () => {
     __zvTagDel(key)
-    done('✎ 已清除标签，恢复原文件名')
+    done(`✎ 已清除标签，恢复${_zvTag(item)?.t ? '文件里的标签' : '原文件名'}`)
   }
   for (const input of form.querySelectorAll('input')) {
     _imeBind(input)
@@ -39,9 +42,12 @@ export function _zvTagEdit(item: PlaylistItem | undefined = currentItem()) {
   }
   form.onsubmit = (e) => {
     e.preventDefault()
-    const [t, a, al] = ['t', 'a', 'al'].map((name) => field(name).value.trim())
-    if (!__zvTagSave(key, { t, a, al }, true)) return setStatus('⚠ 至少填一项')
-    done(`✎ 标签已保存：${t || item.name}`)
+    const texts = Object.keys(shown).map((name) => [name, field(name).value.trim()] as const)
+    if (!texts.some(([, text]) => text)) return setStatus('⚠ 至少填一项')
+    // What he left as it was may still get better words, from the file.
+    const changed = texts.filter(([name, text]) => text !== shown[name as keyof typeof shown])
+    if (changed.length) __zvTagSave(key, Object.fromEntries(changed), true)
+    done(`✎ 标签已保存：${_zvTitle(item)}`)
   }
   _dialogShow(veil, field('t'))
   field('t').select()

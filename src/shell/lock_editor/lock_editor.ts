@@ -1,5 +1,5 @@
 import { hooks } from '../../core/hooks'
-import { addLayer, layerOpened } from '../../core/layers'
+import { addLayer } from '../../core/layers'
 import { _setLvStrip, laidOut, W } from '../../core/layout/layout'
 import { part } from '../../core/markup'
 import { _rotRect } from '../../core/page'
@@ -71,7 +71,6 @@ export function lvOpen(back: 'settings' | 'picture') {
     frame = requestAnimationFrame(draw)
     lvFrame()
   }
-  layerOpened('lockVEdit')
   measureCovered()
   draw()
 }

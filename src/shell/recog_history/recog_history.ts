@@ -1,4 +1,4 @@
-import { addLayer, layerOpened } from '../../core/layers'
+import { addLayer } from '../../core/layers'
 import { copyOf, part } from '../../core/markup'
 import { _isRot90, _rotRect, pageSize } from '../../core/page'
 import { hidePanel, isShown, showPanel } from '../../core/panel'
@@ -63,7 +63,6 @@ function show() {
   renderHistory()
   positionHistory()
   showPanel(panelEl())
-  layerOpened('historyPanel')
 }
 const hide = () => hidePanel(panelEl())
 

@@ -1,4 +1,4 @@
-import { addLayer, askLayer, layerOpened } from '../../core/layers'
+import { addLayer, askLayer } from '../../core/layers'
 import { part } from '../../core/markup'
 import { isShown, panelGone } from '../../core/panel'
 import { storedJson, storeJson } from '../../core/store'
@@ -28,7 +28,6 @@ export function setSettings(open: boolean, fromX?: number) {
   part('.sheetScroll', el).scrollTop = 0
   document.body.classList.add('settings-open')
   _setFadeSync()
-  layerOpened('settingsPanel')
 }
 export const _finishSettingsClose = () => panelGone(part('#settingsPanel'))
 export const settingsOpen = () => !!drawer && isShown(drawer.el)

@@ -1,6 +1,6 @@
 import { _tnSet, setText } from '../../core/controls'
 import { _zvDialog } from '../../core/dialog/dialog'
-import { addLayer, layerOpened } from '../../core/layers'
+import { addLayer } from '../../core/layers'
 import { _setSetStrip } from '../../core/layout/layout'
 import { copyOf, part } from '../../core/markup'
 import { whenAtRest } from '../../core/page_life'
@@ -40,7 +40,6 @@ export function setSkin(open: boolean, fromX?: number) {
     _skinReflect()
     _skinSelRefresh()
     _skinDynSummaryRefresh()
-    layerOpened('skinPanel')
     return
   }
   // The sheet keeps its height while it slides away from below the strip.

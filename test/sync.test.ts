@@ -150,14 +150,15 @@ test('the list of songs goes to new devices, and stays empty where the user has 
   const server = await startServer()
   const [a, b, c] = (await devices(server, 3)) as [Handle, Handle, Handle]
   const songs = async (device: Handle) => (await device.do('state')).songs
-  await a.do('addSongs', 'x', 'y')
+  await a.do('addSongs', 'x')
+  await a.do('addBeginning', 'y')
   await a.do('login', 'listener')
   await a.do('sync')
   await b.do('login', 'listener')
   await b.do('sync')
-  expect(await songs(b)).toEqual(['x|1', 'y|1'])
+  expect(await songs(b)).toEqual(['x|1', 'y|8'])
   await b.reload()
-  expect(await songs(b)).toEqual(['x|1', 'y|1'])
+  expect(await songs(b)).toEqual(['x|1', 'y|8'])
 
   await a.do('removeSongs', 'x', 'y')
   await a.do('sync')
@@ -167,7 +168,7 @@ test('the list of songs goes to new devices, and stays empty where the user has 
   // A device that still has them goes on sharing them, but not with the one where they were removed.
   await b.do('play', 'x')
   for (const device of [b, a, c]) await device.do('sync')
-  expect([await songs(a), await songs(c)]).toEqual([[], ['x|1', 'y|1']])
+  expect([await songs(a), await songs(c)]).toEqual([[], ['x|1', 'y|8']])
 })
 
 test('who logs in on a device adds what it has to the account, and replaces nothing', async () => {

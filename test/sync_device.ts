@@ -67,6 +67,11 @@ const device = {
     setItems([..._plItems, ...names.map((name) => ({ name, size: 1, oid: name }))])
     await saveLibrary()
   },
+  /** A song of 8 bytes, of which 3 are here. */
+  async addBeginning(name: string) {
+    setItems([..._plItems, { name, size: 8, oid: name, file: new File(['abc'], name), partial: true }])
+    await saveLibrary()
+  },
   /** Its clock goes ahead of the others by that many ms. */
   setClock(ahead: number) {
     const now = Date.now
@@ -86,7 +91,8 @@ const device = {
   },
   locked: () => _plCurLocks()?.segments[0]?.title,
   status: () => document.getElementById('status')?.textContent,
-  removeSongs: (...names: string[]) => removeSongs(names.map((name) => `${name}|1`)),
+  removeSongs: (...names: string[]) =>
+    removeSongs(_plItems.filter(({ name }) => names.includes(name)).map(_plKey)),
   state: () => ({
     loggedIn: _accLoggedIn(),
     liked: [..._plLikedKeys].sort(),

@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { idbGet, idbPut, openDatabase } from '../core/db/db'
 import { _accLoggedIn, _accName, _accSetName, _accSetToken, _accToken } from '../core/server/account'
+import { startApiBase } from '../core/server/api_base'
 import { _accAuth, _accReflect, accountSaid, logOut, startAccountSession } from './account_session'
 
 /** What the service answers to the next questions, and when. */
@@ -11,6 +12,7 @@ let said = ''
 let read: Promise<unknown> | null = null
 
 beforeAll(() => {
+  startApiBase()
   accountSaid.on((text) => {
     said = text
   })

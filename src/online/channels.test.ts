@@ -3,7 +3,7 @@ import { _accSetName, _accSetToken } from '../core/server/account'
 import { startApiBase } from '../core/server/api_base'
 import { _onlineBaseReady, libraryLinked, startBases } from './bases'
 import { _dataFetch, _dataUrl, _onlineUrl, _onlineUrlFor, _zvPlayUrl } from './channels'
-import { _libApplyActive, _libConnect, _libIsConnected, _libStoreSave, _libUpsert } from './registry'
+import { _libApplyActive, _libConnect, _libUpsert } from './registry'
 
 const me = 'acc=%E5%B0%8F%E6%98%8E'
 const HOME = 'http://home:8148'
@@ -31,16 +31,19 @@ beforeAll(() => {
 })
 beforeEach(() => _accSetName('小明'))
 
-test('addresses carry the present name and no other', async () => {
+test('addresses of connected libraries carry the present name and no other', async () => {
   await _onlineBaseReady()
   expect(_onlineUrl('/api/online/list')).toBe(`https://songs/api/online/list?${me}`)
   const song = `${HOME}/api/online/file?id=a%20b`
+  const home = _libUpsert(HOME)?.id as string
+  expect(_zvPlayUrl(`${song}&${me}`)).toBe(song)
+  _libConnect(home)
   const urls = [
     ['blob:x', 'blob:x'],
     ['/localstream/x', '/localstream/x'],
     [song, `${song}&${me}`],
     [`${song}&${me}`, `${song}&${me}`],
-    [`${HOME}/f?acc=other&id=1`, `${HOME}/f?id=1&${me}`],
+    [`${HOME}/api/f?acc=other&id=1`, `${HOME}/api/f?id=1&${me}`],
   ] as const
   for (const [from, to] of urls) expect(_zvPlayUrl(from)).toBe(to)
   _accSetName('')
@@ -58,15 +61,15 @@ test('songs come from their own library, and the login goes to none but the offi
   const home = _libUpsert(HOME)?.id as string
   _libConnect(home)
   _libApplyActive()
-  expect(_onlineUrl('/x')).toBe(`${HOME}/x?${me}`)
-  const official = `https://songs/x?${me}`
+  expect(_onlineUrl('/api/x')).toBe(`${HOME}/api/x?${me}`)
+  const official = `https://songs/api/x?${me}`
   const songs = [
-    [{ lib: home }, `${HOME}/x?${me}`],
+    [{ lib: home }, `${HOME}/api/x?${me}`],
     [{ _lib: 'official', url: 'https://old/1' }, official],
-    [{ lib: 'removed', url: 'https://gone/1' }, `https://gone/x?${me}`],
-    [{}, `${HOME}/x?${me}`],
+    [{ lib: 'removed', url: 'https://gone/1' }, `https://gone/api/x`],
+    [{}, `${HOME}/api/x?${me}`],
   ] as const
-  for (const [song, url] of songs) expect(_onlineUrlFor(song, '/x')).toBe(url)
+  for (const [song, url] of songs) expect(_onlineUrlFor(song, '/api/x')).toBe(url)
   _accSetToken('secret')
   expect(_dataUrl('/api/state')).toBe('https://songs/api/state')
   await _dataFetch('/api/state')
@@ -78,7 +81,8 @@ test('songs come from their own library, and the login goes to none but the offi
 test("a link to a stranger's library is asked about; it hears nothing before", async () => {
   const { href } = location
   const known = _libUpsert('http://friend:8148')?.id as string
-  _libStoreSave()
+  _libConnect(known)
+  _libConnect('official')
   const linked: string[] = []
   const off = libraryLinked.on((url) => linked.push(url))
   for (const url of ['http://friend:8148', 'https://stranger']) {
@@ -87,7 +91,7 @@ test("a link to a stranger's library is asked about; it hears nothing before", a
   }
   off()
   history.replaceState(null, '', href)
-  expect([linked, _libIsConnected(known)]).toEqual([['https://stranger'], true])
+  expect(linked).toEqual(['https://stranger'])
   expect(_onlineUrl('/api/online/list')).toContain('http://friend:8148')
   expect(asked.filter(([url]) => url.includes('stranger'))).toEqual([])
 })

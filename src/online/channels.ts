@@ -1,8 +1,8 @@
-import { _accName, _withAuth } from '../core/server/account'
+import { _accName, _withAuth, hearsLogin } from '../core/server/account'
 import { API_BASE } from '../core/server/api_base'
 import type { Channel } from '../core/server/ask'
 import { _MB, _MB_DOK, _MBD, _mbBase, _onlineBaseReady, browsesOfficial, ONLINE_BASE } from './bases'
-import { _libById, LIB_ACTIVE, LIB_BASE } from './registry'
+import { _libById, _libConnectedList, LIB_ACTIVE, LIB_BASE } from './registry'
 import { _LIB_DIRECT } from './same_machine'
 
 // Two ways to the servers beside the account's own: the data service, which knows the user by headers, and the
@@ -11,16 +11,21 @@ import { _LIB_DIRECT } from './same_machine'
 
 const officialMedia = () => (browsesOfficial() ? _mbBase() : '')
 
-/** Address on the data service, whichever library is being browsed. */
-export const _dataUrl = (path: string) => (officialMedia() || ONLINE_BASE || API_BASE) + path
+/** The data service, whichever library is being browsed. It gets the user's lists: nobody does who may not hear the login. */
+const dataBase = () => [officialMedia(), ONLINE_BASE].find(hearsLogin) ?? API_BASE
+export const _dataUrl = (path: string) => dataBase() + path
 export async function _dataFetch(path: string, options?: RequestInit): Promise<Response> {
   await _onlineBaseReady()
-  return fetch(_dataUrl(path), _withAuth(options))
+  return fetch(_dataUrl(path), _withAuth(dataBase(), options))
 }
 
-/** The address with the present user's name, and no other. */
+/** Connected libraries let people in by their name. */
+const hearsName = (base: string) =>
+  hearsLogin(base) || _libConnectedList().some(({ id, url }) => [url, _LIB_DIRECT.get(id)].includes(base))
+
+/** The address with the present user's name if that server may hear it, and no other. */
 function withName(url: string) {
-  const name = _accName()
+  const name = hearsName(url.split('/api/', 1)[0] ?? '') && _accName()
   const bare = url.replace(/([?&])acc=[^&#]*&?/g, '$1').replace(/[?&]$/, '')
   return name ? `${bare}${bare.includes('?') ? '&' : '?'}acc=${encodeURIComponent(name)}` : bare
 }

@@ -15,7 +15,7 @@ import {
   askListsAgain,
   startOnlineList,
 } from './online_list'
-import { _libConnect, _libDisconnect, _libUpsertCode, LIB_ACTIVE, LIB_STORE } from './registry'
+import { _libConnect, _libDisconnect, _libUpsertCode, LIB_ACTIVE, libStore } from './registry'
 
 /** Requests for lists that wait for their answer. */
 let waiting: { url: string; answer(body: BodyInit, status?: number): void; fail(): void }[] = []
@@ -154,11 +154,11 @@ test('a library that has moved is found again by its code', async () => {
 test('libraries that another tab has added stay, and this one goes on with its own', async () => {
   const mine = LIB_ACTIVE
   expect(mine).not.toBe('official')
-  const store = JSON.parse(localStorage.getItem(LIB_STORE) ?? '')
+  const store = JSON.parse(localStorage.getItem(libStore()) ?? '')
   store.libs.push({ id: 'c:https://f', name: '', url: 'https://f' })
-  localStorage.setItem(LIB_STORE, JSON.stringify({ ...store, active: 'official' }))
-  dispatchEvent(new StorageEvent('storage', { key: LIB_STORE }))
+  localStorage.setItem(libStore(), JSON.stringify({ ...store, active: 'official' }))
+  dispatchEvent(new StorageEvent('storage', { key: libStore() }))
   expect(LIB_ACTIVE).toBe(mine)
   _libConnect(mine)
-  expect(localStorage.getItem(LIB_STORE)).toContain('https://f')
+  expect(localStorage.getItem(libStore())).toContain('https://f')
 })

@@ -19,11 +19,11 @@ import {
   _libIsOfficial,
   _libStoreLoad,
   LIB_ACTIVE,
-  LIB_STORE,
   LIBS,
   type LibraryEntry,
   librariesChanged,
   librariesEdited,
+  libStore,
   settleOfficial,
 } from './registry'
 import { _plOnlineMap, type OnlineItem, storedRows, storeRows } from './rows'
@@ -218,7 +218,7 @@ function takeOver() {
 }
 
 export function startOnlineList() {
-  onStoredElsewhere([LIB_STORE], takeOver)
+  onStoredElsewhere([libStore()], takeOver)
   librariesChanged.on(() => {
     // The new one's songs come with the next drawing, from their stored copy.
     if (shown !== LIB_ACTIVE) setOnlineList([])

@@ -1,7 +1,7 @@
 import { _accApi, _accLoggedIn } from '../core/server/account'
+import { _onlineBaseClean } from '../core/server/address'
 import { ask } from '../core/server/ask'
 import { store, stored } from '../core/store'
-import { _onlineBaseClean } from './address'
 import {
   _libApplyActive,
   _libById,

@@ -1,4 +1,5 @@
 import type { OnlineItem as Item } from '../../protocol/library'
+import { forThisServer } from '../core/server/api_base'
 import { LISTS, store, storedJson, storeJson } from '../core/store'
 import { isRecord } from '../core/text'
 import { _plKey } from '../songs/key'
@@ -34,7 +35,7 @@ export const _plOnlineMap = (items: readonly unknown[], lib: string): OnlineItem
   })
 
 // The last list of each library, as it came.
-const copyKey = (lib: string) => LISTS + lib
+const copyKey = (lib: string) => forThisServer(LISTS + lib)
 export const storedRows = (lib: string) =>
   _plOnlineMap(storedJson<unknown[]>(copyKey(lib), [], Array.isArray), lib)
 export const storeRows = (lib: string, items: readonly unknown[] | null) =>

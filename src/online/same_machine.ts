@@ -1,8 +1,8 @@
 import { inDesktopShell } from '../core/platform/platform'
+import { _onlineBaseClean } from '../core/server/address'
 import { ask, serverAt } from '../core/server/ask'
 import { isRecord } from '../core/text'
 import { DESKTOP_SERVER_PORT } from '../settings'
-import { _onlineBaseClean } from './address'
 import { askHealth } from './health'
 import { storedRows } from './rows'
 

@@ -1,32 +1,72 @@
-import { beforeEach, expect, test } from 'vitest'
-import { _accLoggedIn, _accName, _accSetName, _accSetToken, _withAuth, startAccount } from './account'
-import { chosenApi } from './api_base'
+import { afterAll, beforeEach, expect, test } from 'vitest'
+import {
+  _accLoggedIn,
+  _accName,
+  _accSetName,
+  _accSetToken,
+  _withAuth,
+  hasNamed,
+  startAccount,
+} from './account'
+import { API_BASE, startApiBase } from './api_base'
 
+/** The page starts with that server; none is its own. */
+function start(server = '') {
+  if (server) localStorage.setItem('zv_api', server)
+  else localStorage.removeItem('zv_api')
+  startApiBase()
+  startAccount()
+}
 beforeEach(() => {
   localStorage.clear()
-  Object.assign(chosenApi, { now: '', before: '' })
+  start()
 })
-const identity = () => Object.fromEntries(new Headers(_withAuth().headers))
+afterAll(() => {
+  localStorage.clear()
+  start()
+})
+const told = (server: string) => Object.fromEntries(new Headers(_withAuth(server).headers))
 
-test('a link with another server neither takes the login nor ends it', () => {
+test('another server neither gets the login nor ends it', () => {
   _accSetToken('secret')
   _accSetName('小明')
-  expect(identity()).toEqual({ authorization: 'Bearer secret', 'x-zv-account': encodeURIComponent('小明') })
+  const login = { authorization: 'Bearer secret', 'x-zv-account': encodeURIComponent('小明') }
+  expect(told(API_BASE)).toEqual(login)
 
-  chosenApi.now = 'https://elsewhere'
-  expect([_accLoggedIn(), _accName(), identity()]).toEqual([false, '', {}])
+  start('https://elsewhere')
+  expect([_accLoggedIn(), _accName(), told(API_BASE)]).toEqual([false, '', {}])
   _accSetToken('')
   _accSetName('')
 
-  chosenApi.now = ''
+  start()
   expect([_accLoggedIn(), _accName()]).toEqual([true, '小明'])
 })
 
-test('a login from before that rule stays with the server that it was made with', () => {
-  localStorage.setItem('zv_token', 'old')
-  Object.assign(chosenApi, { now: 'https://elsewhere', before: 'https://mine' })
+test('what a server has named hears its login too, and no other', () => {
+  const songs = 'https://songs'
+  const hears = () => [API_BASE, songs].map((server) => 'authorization' in told(server))
+  _accSetToken('secret')
+  expect(hears()).toEqual([true, false])
+  hasNamed({ library: songs })
   startAccount()
+  expect(hears()).toEqual([true, true])
+
+  start('https://elsewhere')
+  _accSetToken('theirs')
+  expect(hears()).toEqual([true, false])
+  hasNamed({ library: 'https://stranger' })
+
+  start()
+  _accSetToken('secret')
+  expect([...hears(), 'authorization' in told('https://stranger')]).toEqual([true, true, false])
+  hasNamed({ library: '' })
+  expect(hears()).toEqual([true, false])
+})
+
+test('a login without a note of its server counts for the own one', () => {
+  localStorage.setItem('zv_token', 'old')
+  start('https://elsewhere')
   expect(_accLoggedIn()).toBe(false)
-  chosenApi.now = 'https://mine'
+  start()
   expect(_accLoggedIn()).toBe(true)
 })

@@ -1,21 +1,38 @@
 import { _idb, _idbReady, idbDelete, idbGet, idbPut } from '../db/db'
-import { onStoredElsewhere, store, stored } from '../store'
-import { API_BASE, chosenApi } from './api_base'
+import { onStoredElsewhere, store, stored, storedJson, storeJson } from '../store'
+import { isRecord } from '../text'
+import { API_BASE, chosenApi, forThisServer, otherServer } from './api_base'
 
-// A login belongs to the API address that it was made with: a link like `?api=https://elsewhere` must not make a
-// logged-in page hand its token to a stranger. While another address is chosen, the page is logged out there, and
-// the stored login stays as it is.
+// A login belongs to the server that gave it, and to the addresses which that server itself has named. Nobody else hears
+// it, whatever a link or something stored says. While another server is chosen, the page is logged out there, and the
+// stored login stays as it is.
 
 const TOKEN = 'zv_token'
 const NAME = 'zv_acc_name'
+/** The chosen server that gave the login. Older logins have no such note: they count for the page's own. */
 const OWNER = 'zv_token_api'
 
-/** Logins from before the mark existed belong to the address that was in force until now. */
-export function startAccount() {
-  if ((stored(TOKEN) || stored(NAME)) && stored(OWNER) === null) store(OWNER, chosenApi.before)
+const valid = () => otherServer(stored(OWNER)) === chosenApi
+
+const NAMED = 'zv_api_named'
+/** What the account's server has named as its own too: its library, and faster ways to the songs there. */
+interface Named {
+  library?: string
+  media?: string
+  direct?: string
+}
+export let named: Readonly<Named> = {}
+export function hasNamed(bases: Named) {
+  named = { ...named, ...bases }
+  storeJson(forThisServer(NAMED), named)
 }
 
-const valid = () => (stored(OWNER) ?? chosenApi.now) === chosenApi.now
+export function startAccount() {
+  named = storedJson(forThisServer(NAMED), {}, isRecord)
+}
+
+/** Whether a server may hear the login and what belongs to the account. Everything that sends such things asks here. */
+export const hearsLogin = (base: string) => !!base && [API_BASE, ...Object.values(named)].includes(base)
 
 export const _accToken = () => (valid() && stored(TOKEN)) || ''
 export const _accName = () => (valid() && stored(NAME)) || ''
@@ -30,7 +47,7 @@ let ended = false
 
 /** Stores a login's token, "" to log out. On login call it before `_accSetName`. */
 export function _accSetToken(token: string) {
-  if (token) store(OWNER, chosenApi.now)
+  if (token) store(OWNER, chosenApi)
   else if (!valid()) return
   ended = !token
   set(TOKEN, 'acc_token', token)
@@ -46,7 +63,7 @@ function set(key: string, copy: string, value: string) {
   store(key, value || null)
   if (!_idb) return
   const writes = value
-    ? [idbPut('meta', copy, value), idbPut('meta', 'acc_api', chosenApi.now)]
+    ? [idbPut('meta', copy, value), idbPut('meta', 'acc_api', chosenApi)]
     : [idbDelete('meta', copy)]
   for (const write of writes) write.catch(() => {})
 }
@@ -68,7 +85,7 @@ export async function restoreLogin(): Promise<string[]> {
         await idbDelete('meta', `acc_${what}`)
         continue
       }
-      if (stored(OWNER) === null) store(OWNER, typeof api === 'string' ? api : chosenApi.before)
+      if (what === 'token' || stored(OWNER) === null) store(OWNER, typeof api === 'string' ? api : '')
       store(key, copy)
       back.push(what)
     }
@@ -76,10 +93,9 @@ export async function restoreLogin(): Promise<string[]> {
   return back
 }
 
-/** The request's options with the user's identity; the given object stays as it is. */
-export function _withAuth(options: RequestInit = {}): RequestInit {
-  const token = _accToken()
-  const name = _accName()
+/** The options of a request to that server, with the user's identity if it may know it; the given object stays as it is. */
+export function _withAuth(base: string, options: RequestInit = {}): RequestInit {
+  const [token, name] = hearsLogin(base) ? [_accToken(), _accName()] : ['', '']
   if (!token && !name) return { ...options }
   const headers = new Headers(options.headers)
   if (token) headers.set('Authorization', `Bearer ${token}`)
@@ -87,6 +103,6 @@ export function _withAuth(options: RequestInit = {}): RequestInit {
   return { ...options, headers }
 }
 
-/** Address of the account and API service. */
-const _skApi = (path: string) => (API_BASE || location.origin) + path
-export const _accApi = (path: string, options?: RequestInit) => fetch(_skApi(path), _withAuth(options))
+/** The account and API service. */
+export const _accApi = (path: string, options?: RequestInit) =>
+  fetch(API_BASE + path, _withAuth(API_BASE, options))

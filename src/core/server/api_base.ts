@@ -2,6 +2,7 @@ import { isPackaged } from '../../platform/record'
 import { CLOUD_API_BASE, DIRECT_BASE, SITE_API_BASE, SITE_HOST, STATIC_PAGES_DOMAIN } from '../../settings'
 import { _CAR_MODE, inAppShell, inDesktopShell } from '../platform/platform'
 import { store, stored } from '../store'
+import { _onlineBaseClean } from './address'
 
 const KEY = 'zv_api'
 
@@ -12,15 +13,11 @@ export let CLOUD_MODE = false
 /** Served from this machine or a plain address in the house. */
 export let _isLanHost = false
 
-/** The address that the user (or a link) has chosen instead of the page's own, "" for none: now, and as it stood
- *  before this page was opened. A login is valid only under the one it was made with. */
-export const chosenApi = { now: '', before: '' }
-
+/** The server that the user has chosen instead of the page's own; "" for none. */
+export let chosenApi = ''
 /** A server that a link names, and that this page would not ask by itself: anybody can write such a link, and the next
  *  login goes there. Neither used nor stored until the user agrees; "" for none. */
 export let askedApi = ''
-/** The host of the chosen server, when it is neither the page's own nor set by a shell; else "". */
-export let foreignApi = ''
 
 /** Where updates come from, also for a page without a server of its own. */
 export const _apiBaseSafe = () => API_BASE || DIRECT_BASE
@@ -28,10 +25,17 @@ export const _apiBaseSafe = () => API_BASE || DIRECT_BASE
 /** The server that this page asks unless told otherwise. */
 let ownApi = ''
 
-/** Not the page's own server, nor one that a shell has set. */
-export const isForeign = (base: string) => {
-  const inShell = isPackaged(navigator, location.protocol) || inAppShell || inDesktopShell
-  return !inShell && ![location.origin, originOf(ownApi)].includes(originOf(base))
+/** The addresses that a shell opens are its own, and need no question. */
+export const inShell = () => isPackaged(navigator, location.protocol) || inAppShell || inDesktopShell
+
+/** An address as people tell servers apart. */
+export const nameOf = (base: string) => base.replace(/^\w+:\/\//, '')
+const hostOf = (base: string) => nameOf(base).split('/')[0]
+
+/** The server that this address names instead of the page's own; "" for none. Nothing below an own host is one. */
+export function otherServer(address: unknown) {
+  const base = _onlineBaseClean(address)
+  return [location.origin, ownApi].some((own) => hostOf(own) === hostOf(base)) ? '' : base
 }
 
 export function startApiBase() {
@@ -43,30 +47,19 @@ export function startApiBase() {
   const packaged = isPackaged(navigator, protocol)
   ownApi = site || (packaged ? DIRECT_BASE : CLOUD_MODE ? CLOUD_API_BASE : origin)
 
-  const kept = (value: string | null) =>
-    hostname !== SITE_HOST && value && /^https?:\/\//i.test(value) ? value : ''
-  const linked = new URLSearchParams(search).get('api') ?? ''
-  const isNew = linked !== stored(KEY) && isForeign(linked)
-  const asked = isNew ? '' : linked
-  askedApi = isNew && originOf(linked) ? linked : ''
-  chosenApi.before = _CAR_MODE ? '' : kept(stored(KEY))
-  chosenApi.now = _CAR_MODE ? '' : asked || chosenApi.before
-  if (asked) store(KEY, asked)
-  foreignApi = chosenApi.now && isForeign(chosenApi.now) ? hostOf(chosenApi.now) : ''
+  const link = _onlineBaseClean(new URLSearchParams(search).get('api'))
+  const linked = otherServer(link)
+  const before = otherServer(stored(KEY))
+  askedApi = linked === before || inShell() ? '' : linked
+  const kept = link && !askedApi ? linked : before
+  if (kept !== (stored(KEY) ?? '')) store(KEY, kept || null)
+  chosenApi = _CAR_MODE || (hostname === SITE_HOST && kept !== linked) ? '' : kept
 
-  API_BASE = _CAR_MODE ? DIRECT_BASE : chosenApi.now || ownApi
+  API_BASE = _CAR_MODE ? DIRECT_BASE : chosenApi || ownApi
 }
 
-/** The address that a request to this base goes to. */
-function addressOf(base: string) {
-  try {
-    return new URL(`${base}/api/`, location.href)
-  } catch {
-    return null
-  }
-}
-const originOf = (base: string) => addressOf(base)?.origin ?? ''
-export const hostOf = (base: string) => addressOf(base)?.host ?? ''
+/** Where something is kept that counts for one server only: another one must not find it, nor change it. */
+export const forThisServer = (key: string) => (chosenApi ? `${key}@${chosenApi}` : key)
 
 /** Takes another server from now on, "" for the page's own, and starts the page anew. */
 export function chooseApi(base: string) {

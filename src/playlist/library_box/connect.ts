@@ -1,9 +1,9 @@
 import { _zvDialog } from '../../core/dialog/dialog'
 import { _accLoggedIn } from '../../core/server/account'
-import { hostOf, setLink } from '../../core/server/api_base'
+import { _onlineBaseClean } from '../../core/server/address'
+import { nameOf, setLink } from '../../core/server/api_base'
 import { setStatus } from '../../core/status/status'
 import { _accReflect, _needLoginUi } from '../../online/account_session'
-import { _onlineBaseClean } from '../../online/address'
 import { ONLINE_BASE } from '../../online/bases'
 import { _libAfterChange } from '../../online/online_list'
 import { codesAreFresh, resolveCode } from '../../online/pairing'
@@ -84,7 +84,7 @@ export async function askToConnect(url: string) {
   await restoring
   _zvDialog(
     '连接这个曲库？',
-    `打开的链接想连接曲库 ${hostOf(url)}。\n连接后它会知道你的账号名。不认识它就不要连接。`,
+    `打开的链接想连接曲库 ${nameOf(url)}。\n连接后它会知道你的账号名。不认识它就不要连接。`,
     ['连接', '不连接'],
     [() => connectTyped(url)],
   )

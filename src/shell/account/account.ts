@@ -4,7 +4,7 @@ import { hooks } from '../../core/hooks'
 import { part } from '../../core/markup'
 import { isShown } from '../../core/panel'
 import { _accLoggedIn, _accName } from '../../core/server/account'
-import { chooseApi, foreignApi } from '../../core/server/api_base'
+import { chooseApi, chosenApi, inShell, nameOf } from '../../core/server/api_base'
 import { setStatus } from '../../core/status/status'
 import { _accAuth, accountChanged, accountSaid, logOut } from '../../online/account_session'
 import { makePopUp, type PopUp } from '../pop_up'
@@ -116,8 +116,8 @@ export function startAccountPanel() {
   paint()
 
   const server = part('#accServer')
-  server.hidden = !foreignApi
-  setText(part('b', server), foreignApi)
+  server.hidden = !chosenApi || inShell()
+  setText(part('b', server), nameOf(chosenApi))
   part('button', server).onclick = () => chooseApi('')
   void askForServer()
 

@@ -1,5 +1,5 @@
 import { _zvDialog } from '../../core/dialog/dialog'
-import { askedApi, chooseApi, hostOf, setLink } from '../../core/server/api_base'
+import { askedApi, chooseApi, nameOf, setLink } from '../../core/server/api_base'
 import { restoring } from '../../playback/going_on/interrupted'
 import { _plLibReady } from '../../storage/library_ready'
 
@@ -13,7 +13,7 @@ export async function askForServer() {
   await restoring
   _zvDialog(
     '换用别的服务器？',
-    `打开的链接想把账号换到服务器 ${hostOf(askedApi)}。\n以后登录时，用户名和密码会发到那里。不认识它就不要换。`,
+    `打开的链接想把账号换到服务器 ${nameOf(askedApi)}。\n以后登录时，用户名和密码会发到那里。不认识它就不要换。`,
     ['换用', '不换'],
     [() => chooseApi(askedApi)],
   )

@@ -129,6 +129,6 @@ export function startShellUpdate() {
   window._zvHotCb = _zvHotCb
   if (!_hotCap() || !(inPhoneApp || isPackaged(navigator, location.protocol))) return
   // A link can name another server: it must not replace the app's files without a word.
-  if (chosenApi.now || Date.now() - Number(stored(LAST)) < PAUSE_MS) return
+  if (chosenApi || Date.now() - Number(stored(LAST)) < PAUSE_MS) return
   setTimeout(updateSilently, START_MS)
 }

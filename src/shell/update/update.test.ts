@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { playerAudio, startElement } from '../../audio/element'
 import { part } from '../../core/markup'
-import { chosenApi } from '../../core/server/api_base'
+import { startApiBase } from '../../core/server/api_base'
 import { startStatus } from '../../core/status/status'
 import { stored } from '../../core/store'
 import { resumesNow, startAutoResume } from '../../playback/going_on/auto_resume'
@@ -18,7 +18,8 @@ beforeEach(() => {
 afterEach(() => {
   vi.useRealTimers()
   vi.restoreAllMocks()
-  chosenApi.now = ''
+  localStorage.clear()
+  startApiBase()
   delete window.zvAndroid
   window.__zvHotSilent = false
 })
@@ -51,9 +52,11 @@ test('the silent update: once in six hours, not during a song, never from a serv
     vi.advanceTimersByTime(8000)
     return asked.length
   }
-  chosenApi.now = 'https://elsewhere.example'
+  localStorage.setItem('zv_api', 'https://elsewhere.example')
+  startApiBase()
   expect(start()).toBe(0)
-  chosenApi.now = ''
+  localStorage.removeItem('zv_api')
+  startApiBase()
   const playing = vi.spyOn(playerAudio, 'paused', 'get').mockReturnValue(false)
   expect([start(), stored('zv_hot_auto_ts')]).toEqual([0, null])
   playing.mockRestore()

@@ -1,8 +1,17 @@
+import { hooks } from './hooks'
+
 // Work that repeats. Each timer wakes the processor, also of a phone that lies in a pocket: so it runs only as long as it
 // is of use.
 
-/** The page can be seen. */
-export const seen = () => !document.hidden
+declare module './hooks' {
+  interface Hooks {
+    /** The page's picture is being broadcast. */
+    liveCapture(): boolean
+  }
+}
+
+/** The page can be seen, here or on the televisions that get its picture. */
+export const seen = () => !document.hidden || !!hooks.liveCapture?.()
 /** Music plays. */
 export const sounds = () => [...document.querySelectorAll('audio')].some(({ paused }) => !paused)
 export const awake = () => seen() || sounds()

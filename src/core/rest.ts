@@ -20,9 +20,16 @@ export function setRest(isCalm: boolean, isResting: boolean) {
   restChanged()
 }
 
+const draws = new Set<(now: number) => void>()
+/** For who shows the page elsewhere, while the browser calls for no frames: has one drawn. */
+export function drawUnseen(now: number) {
+  for (const draw of draws) draw(now)
+}
+
 /** Calls `draw` for each frame that the screen shows, except at rest. Returns the function that ends it. */
 export function everyFrame(draw: (now: number) => void) {
   let frame = 0
+  draws.add(draw)
   const next = (now: number) => {
     frame = requestAnimationFrame(next)
     draw(now)
@@ -34,6 +41,7 @@ export function everyFrame(draw: (now: number) => void) {
   const off = restChanged.on(follow)
   follow()
   return () => {
+    draws.delete(draw)
     off()
     cancelAnimationFrame(frame)
   }

@@ -103,7 +103,6 @@ function closeFeed() {
 function setLive(text: string, on: boolean) {
   if (!on) startedAt = 0
   window.__zvPCLiveOn = on
-  hooks.broadcasting = () => on
   document.body.classList.toggle('zv-live-stream', on)
   part('#pcLiveBadge').classList.toggle('show', on)
   paintCard(text, on)

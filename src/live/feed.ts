@@ -48,7 +48,7 @@ export const recordedType = (types: readonly string[]) =>
 export function startFeed(plan: FeedPlan): Feed {
   const { canvas, most, slice } = plan
   const type = recordedType(plan.types) ?? ''
-  const picture = canvas.captureStream(plan.fps)
+  let picture: MediaStream | null = null
   let recorder: MediaRecorder | null = null
   let queue: Blob[] = []
   let isFirst = true
@@ -56,6 +56,8 @@ export function startFeed(plan: FeedPlan): Feed {
   let rests = false
 
   function record() {
+    // The old stream would begin with its last picture, and a recording is for good as wide and high as its first.
+    picture = canvas.captureStream(plan.fps)
     const stream = new MediaStream([...picture.getVideoTracks(), ...plan.sound()])
     const options: MediaRecorderOptions & { videoKeyFrameIntervalDuration: number } = {
       mimeType: type,
@@ -78,6 +80,7 @@ export function startFeed(plan: FeedPlan): Feed {
     const old = recorder
     recorder = null
     if (old && old.state !== 'inactive') old.stop()
+    for (const track of picture?.getTracks() ?? []) track.stop()
   }
   const restart = () => {
     drop()
@@ -118,7 +121,6 @@ export function startFeed(plan: FeedPlan): Feed {
     end() {
       drop()
       queue = []
-      for (const track of picture.getTracks()) track.stop()
     },
   }
 }

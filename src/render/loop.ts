@@ -111,7 +111,7 @@ function watchRest() {
 
 /** Something is heard or recognised, a lyric goes on by the page's own clock, or a broadcast copies the surfaces. */
 function isAlive() {
-  if (hooks.liveCapture?.() || hooks.broadcasting?.() || recogUI.mode === 'busy') return true
+  if (hooks.liveCapture?.() || recogUI.mode === 'busy') return true
   if (features.source === 'player') return !playerAudio.paused
   if (autoLock.nextAt > performance.now()) return true
   return (

@@ -49,10 +49,8 @@ export function startFrameSource() {
 
 export function pullFrame() {
   try {
-    if (!document.hidden) {
-      if (features.source === 'player') fromPlayer()
-      else if (features.source === 'mic' && analyser) fromMicrophone()
-    }
+    if (features.source === 'player') fromPlayer()
+    else if (features.source === 'mic' && analyser) fromMicrophone()
   } catch {
     // A frame is lost, an analyser was closed under it for example. The next one comes anyway.
   }

@@ -18,13 +18,6 @@ import { _zvSoundGuard } from './sound_guard'
 //   source "decode"        context given up; the song plays natively, which platforms leave alone. Computers keep it
 //   source "rt"            left alone; if the platform paused the song, the next touch resumes it
 
-declare module '../../core/hooks' {
-  interface Hooks {
-    /** A live broadcast takes the page's sound. */
-    broadcasting(): boolean
-  }
-}
-
 declare global {
   interface Window {
     /** The last steps in the background, for whoever looks into a phone that fell silent. */
@@ -84,9 +77,9 @@ function hide() {
     return _runLogMirror()
   }
   if (isComputer) return
-  // Televisions let a hidden page sound too, and these two could not find their way into another context.
+  // Televisions let a hidden page sound too, and the visual could not find its way into another context.
   const television = !_isAndroid && !_isIOS
-  if (television && (hooks.milkActive?.() || hooks.broadcasting?.())) return
+  if (television && hooks.milkActive?.()) return
   _plCloseAudioCtx()
 }
 

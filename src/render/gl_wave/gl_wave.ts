@@ -25,13 +25,6 @@ import { _fxRibbon, type Place, ribbons } from './ribbons'
 //   not built ──first frame──► works ◄──restored, or switched off and on──┐
 //        └────────no WebGL───────┴──context lost, a frame failed──► dead ─┘
 
-declare module '../../core/hooks' {
-  interface Hooks {
-    /** A broadcast copies the page's canvases; this one cannot be read between two frames. */
-    liveCapture(): boolean
-  }
-}
-
 /** What is left of the glow after a sixtieth of a second. */
 const TRAIL = 0.84
 /** Frames after which nothing of it is left. */
@@ -56,7 +49,8 @@ const layer = () => document.getElementById('specFx') as HTMLCanvasElement | nul
 
 /** A spectrum mod may have stored the choice as text. */
 export const _specGpuOn = () => String(_specCfg.gpu) !== 'false'
-/** The layer can draw the shape that is chosen. */
+/** The layer can draw the shape that is chosen. A broadcast copies the page's canvases, and this one cannot be read
+ *  between two frames. */
 const _fxUsable = () =>
   !dead && !_LITE_GFX && _specGpuOn() && _specCfg.shape === 'mirror' && !!foreground && !hooks.liveCapture?.()
 /** The layer takes the next frame: no 2D glow is needed. */

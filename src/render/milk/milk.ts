@@ -197,7 +197,7 @@ export function scheduleRotate() {
   if (!milkOn) return
   rotation = window.setTimeout(() => {
     // Nobody looks: the next one would only be loaded.
-    if (!held && !calm && !document.hidden) rotatePreset()
+    if (!held && !calm && seen()) rotatePreset()
     scheduleRotate()
   }, rotateSeconds() * 1000)
 }

@@ -6,6 +6,7 @@ import { _plEnsureRealtime } from '../../audio/link'
 import { heardNode, linkSong } from '../../audio/tap'
 import { keep } from '../../core/db/kept'
 import { event, fault } from '../../core/events'
+import { seen } from '../../core/every'
 import { foreground, H, laidOut, stars, W } from '../../core/layout/layout'
 import { pageShown } from '../../core/page_life'
 import { calm, everyFrame } from '../../core/rest'
@@ -201,9 +202,9 @@ async function listenToSong() {
 
 /** The chain and the context come and go; a hidden page is left alone. */
 export async function checkTap() {
-  if (!visual || document.hidden) return
+  if (!visual || !seen()) return
   await ctxResumed()
-  if (!visual || document.hidden) return
+  if (!visual || !seen()) return
   if (features.source === 'player') _plEnsureRealtime()
   if (visual.renderer.gl.isContextLost() || (audioCtx && audioCtx !== visual.ctx)) renew(ensureAudioCtx())
   connectTap()

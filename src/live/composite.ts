@@ -19,8 +19,8 @@ declare global {
  *  this time without one, ms, the frames come from a clock that browsers leave alone. */
 const UNSEEN_MS = 500
 const CHECK_MS = 250
-/** So long a window has rested in its new shape, in checks. */
-const RESTED = 4
+/** So long a window has rested in its new shape, ms. */
+const RESTED_MS = 1000
 /** Sides that differ by less come from rounding, px. */
 const SAME = 4
 
@@ -136,16 +136,16 @@ export function buildComposite({ followsMilk, longest, gap, reshaped }: Composit
   })
 
   let shape = ''
-  let rested = 0
-  function followShape() {
+  let since = 0
+  function followShape(now: number) {
     const { width, height } = size()
-    rested = shape === `${width} ${height}` ? rested + 1 : 0
+    if (shape !== `${width} ${height}`) since = now
     shape = `${width} ${height}`
-    if (rested < RESTED || inStrip()) return
+    if (now - since < RESTED_MS || inStrip()) return
     if (Math.abs(width - canvas.width) < SAME && Math.abs(height - canvas.height) < SAME) return
     Object.assign(canvas, { width, height })
     paintSky()
-    draw(performance.now())
+    draw(now)
     reshaped()
   }
 
@@ -154,10 +154,11 @@ export function buildComposite({ followsMilk, longest, gap, reshaped }: Composit
   clock.onmessage = () => {
     const now = performance.now()
     const unseen = document.hidden || now - called > UNSEEN_MS
+    followShape(now)
     if (unseen) {
       drawUnseen(now)
       draw(now)
-    } else followShape()
+    }
     clock.postMessage(unseen ? gap : CHECK_MS)
   }
   clock.postMessage(CHECK_MS)

@@ -6,8 +6,9 @@ import { setStatus } from '../core/status/status'
 import { songSeeked, songStarted } from '../songs/events'
 import { currentItem } from '../songs/list'
 import { timedLyric } from './apply'
-import { _plLockActive, currentSongSec, pageSec } from './clock'
+import { currentSongSec, pageSec } from './clock'
 import { autoLock, configureFollow, followChanged, hasLink } from './link'
+import { lockHere } from './lock_monitor'
 import { lyrics } from './lyric_state'
 import { cloudRecognize } from './recognise'
 
@@ -90,7 +91,7 @@ function armCloudAuto() {
 async function cloudAutoTick() {
   const isPaused = features.source === 'player' && playerAudio.paused
   if (!state.enabled || state.pending || !byPage() || isPaused) return
-  if ((features.source === 'player' && _plLockActive) || pageSec() < state.nextAtWall) return
+  if (lockHere() || pageSec() < state.nextAtWall) return
   const planned = state.nextAtWall
   state.pending = true
   reflectAutoLock()

@@ -3,8 +3,8 @@ import { startElement } from '../audio/element'
 import { setSource } from '../audio/features'
 import { setLeftAt } from '../playback/going_on/interrupted'
 import { setItems } from '../songs/list'
-import { currentSongSec, setLockActive, setLyricSec, setManual } from './clock'
-import { type LockSegment, setLyrics } from './lyric_state'
+import { currentSongSec, setLyricSec, setRuler } from './clock'
+import { setLyrics } from './lyric_state'
 
 const song = { name: 'song', size: 1 }
 const standsAt = (sec: number) => setLeftAt(song, sec)
@@ -16,8 +16,7 @@ beforeEach(() => {
   startElement()
   setItems([song], 0)
   setSource('player')
-  setManual(null)
-  setLockActive(null)
+  setRuler(null)
   setLyrics({ lines: [{ time: 0, text: 'a' }], userOffsetSec: 0 })
 })
 
@@ -37,16 +36,11 @@ test('beside the player the lyric goes where the song goes, beside other sound i
   expect(currentSongSec()).toBe(0)
 })
 
-test('an override, else a locked part, times the lyric; when it ends the lines go on from there', () => {
+test('a lock times its lyric; when it ends the lines go on from there', () => {
   standsAt(110)
-  setLyrics({ userOffsetSec: segment.alignOffsetSec })
-  setLockActive(segment satisfies LockSegment)
+  setRuler({ by: 'lock', seg: segment })
   expect(currentSongSec()).toBe(12)
-  setManual({ kind: 'search', cid: '1', anchorTime: 105, anchorLyricSec: 40 })
-  expect(currentSongSec()).toBe(47)
-
-  setManual(null)
-  setLockActive(null)
+  setRuler(null)
   standsAt(120)
   expect(currentSongSec()).toBe(22)
 })

@@ -8,6 +8,24 @@ import { type LockSegment, lyrics, timeLyrics } from './lyric_state'
 /** Seconds of the page's own clock. */
 export const pageSec = () => performance.now() / 1000
 
+/** Who rules the song's lyric: what one does to it is done to that one.
+ *
+ *  - A lock keeps it, also where its lyric shows outside of the locked stretch.
+ *  - The user's choice holds for this play: until it has played out, no lock and nothing found by itself replaces it.
+ *    `seg`: the lock that he plays from its top.
+ *  - Nobody: whatever comes next takes the lyric's place. */
+export type Ruler = { by: 'lock'; seg: LockSegment } | { by: 'user'; seg?: LockSegment } | null
+export let ruler: Ruler = null
+
+/** Lines that stay on screen go on from where they are. */
+export function setRuler(next: Ruler) {
+  if (ruler?.by === 'lock') setLyricSec(lyricSec())
+  ruler = next
+}
+
+/** Beside another source than the player the user's choice has no say. */
+export const userRules = () => features.source === 'player' && ruler?.by === 'user'
+
 /** Which second of the lyric's own time is heard now. */
 export function currentSongSec(): number {
   if (!lyrics.lines.length) return 0
@@ -15,11 +33,8 @@ export function currentSongSec(): number {
 }
 
 function lyricSec() {
-  if (features.source === 'player') {
-    if (_plManual) return songSec() - _plManual.anchorTime + _plManual.anchorLyricSec
-    if (_plLockActive) return songSec() - _plLockActive.start
-    if (lyrics.songOffsetSec !== null) return songSec() + lyrics.songOffsetSec
-  }
+  if (ruler?.by === 'lock') return songSec() - ruler.seg.start + (ruler.seg.alignOffsetSec || 0)
+  if (features.source === 'player' && lyrics.songOffsetSec !== null) return songSec() + lyrics.songOffsetSec
   return lyrics.audioOffsetSec + pageSec() - lyrics.wallTimeAtLyricSec
 }
 
@@ -28,49 +43,6 @@ function lyricSec() {
 export function setLyricSec(sec: number) {
   timeLyrics(sec, pageSec(), features.source === 'player' ? sec - songSec() : null)
 }
-
-/** What has timed the lyric until now is about to end: it goes on from where it is. */
-const keepLyricSec = () => setLyricSec(lyricSec())
-
-/** The user's own choice of a lyric, which no lock replaces until it has played out. It counts from `anchorTime` in
- *  the song, where the lyric stood at `anchorLyricSec`. */
-type ManualOverride = {
-  anchorTime: number
-  anchorLyricSec: number
-} & (
-  | { kind: 'lock'; seg: LockSegment }
-  /** `cid`: the chosen version, `LOOKUP` for a typed search. `applied`: its lyric has come. `before`: the choice that
-   *  comes back when a typed search finds nothing. */
-  | { kind: 'search'; cid: string; applied?: boolean; before?: ManualOverride | null }
-)
-
-/** `cid` of a typed search. */
-export const LOOKUP = '__lookup__'
-
-/** What times the lyric while the player is the source: the override, else the segment in force. */
-export let _plManual: ManualOverride | null = null
-export let _plLockActive: LockSegment | null = null
-
-/** Lines that stay on screen go on from where they are. */
-export function setManual(override: ManualOverride | null) {
-  if (!override && _plManual) keepLyricSec()
-  _plManual = override
-}
-/** Where a lyric begins that comes without a time of its own: where the shown one stands; without one, with the song. */
-export const whereLyricStands = () => (lyrics.lines.length ? currentSongSec() : songSec())
-
-/** A lyric that the user looked for goes on where the shown one stands, and no lock replaces it until it has played out. */
-export function holdSearched(cid: string, before: ManualOverride | null = null) {
-  if (features.source !== 'player') return
-  const anchorLyricSec = whereLyricStands() - (lyrics.lines.length ? lyrics.userOffsetSec : 0)
-  setManual({ kind: 'search', cid, anchorTime: songSec(), anchorLyricSec, before })
-}
-export function setLockActive(seg: LockSegment | null) {
-  if (!seg && _plLockActive) keepLyricSec()
-  _plLockActive = seg
-}
-/** The override, where it has a say: beside another source than the player there is none. */
-export const manualNow = () => (features.source === 'player' ? _plManual : null)
 
 /** Further apart, the song has jumped. */
 const JUMP_SEC = 0.12

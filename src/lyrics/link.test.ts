@@ -1,13 +1,14 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startElement } from '../audio/element'
 import { features, setFrame, setSource } from '../audio/features'
+import { startApiBase } from '../core/server/api_base'
 import { startStatus } from '../core/status/status'
 import { setLeftAt } from '../playback/going_on/interrupted'
 import { setItems } from '../songs/list'
 import { clearLyrics } from './apply'
-import { _plManual, currentSongSec, LOOKUP, setManual } from './clock'
+import { currentSongSec, ruler } from './clock'
 import { recogUI } from './controls/recog_state'
-import { applyServerMessage, link } from './link'
+import { applyServerMessage, connectWS, link, lookFor } from './link'
 import { lyrics, setLyrics } from './lyric_state'
 
 const song = { name: 'song', size: 1 }
@@ -63,28 +64,33 @@ test('an empty answer keeps the lyric on screen; without one it suggests a searc
   expect(notice()?.hidden).toBe(true)
 })
 
-test('what the user looked for is not replaced automatically, and goes on where the old lyric stood', () => {
+test('what the user looked for goes on where the old lyric stood, and is not replaced automatically', async () => {
+  vi.stubGlobal('fetch', async () => Response.json({ linkPort: 1 }))
+  vi.stubGlobal(
+    'WebSocket',
+    class {
+      static OPEN = 1
+      readyState = 1
+      send() {}
+    },
+  )
+  onTestFinished(() => void vi.unstubAllGlobals())
+  startApiBase()
+  await connectWS()
   setSource('player')
   setLeftAt(song, 60)
   hear({ ...lyric, audio_offset_sec: 60 })
   setLyrics({ userOffsetSec: -3.5 })
-  setManual({ kind: 'search', cid: LOOKUP, anchorTime: 60, anchorLyricSec: 60 })
-  hear({ ...lyric, source: 'acr_auto', title: 'other' })
-  hear({ type: 'auto_lock_changed', title: 'other' })
-  expect([lyrics.title, lyrics.userOffsetSec]).toEqual(['晴天', -3.5])
+  expect(lookFor({ type: 'lookup_lyrics', query: 'found' })).toBe(true)
+  hear({ type: 'recognize_failed', msg: 'x' })
+  expect(ruler).toBeNull()
+
+  lookFor({ type: 'lookup_lyrics', query: 'found' })
   setLeftAt(song, 62)
   hear({ ...lyric, title: 'found' })
-  expect([lyrics.title, currentSongSec()]).toEqual(['found', 58.5])
-
-  // Without an answer the song's locks take over again.
-  setManual({ kind: 'search', cid: LOOKUP, anchorTime: 62, anchorLyricSec: 58.5 })
-  hear({ type: 'recognize_failed', msg: 'x' })
-  expect([_plManual, currentSongSec()]).toEqual([null, 58.5])
-  // An earlier choice holds on.
-  const before = { kind: 'search', cid: '7', anchorTime: 62, anchorLyricSec: 30 } as const
-  setManual({ kind: 'search', cid: LOOKUP, anchorTime: 62, anchorLyricSec: 30, before })
-  hear({ type: 'recognize_failed', msg: 'x' })
-  expect(_plManual).toBe(before)
+  hear({ ...lyric, source: 'acr_auto', title: 'other' })
+  hear({ type: 'auto_lock_changed', title: 'other' })
+  expect([lyrics.title, currentSongSec(), ruler]).toEqual(['found', 58.5, { by: 'user' }])
 })
 
 test.each<[object, string, string]>([

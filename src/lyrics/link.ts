@@ -10,9 +10,9 @@ import { askHealth } from '../online/health'
 import { askListsAgain } from '../online/online_list'
 import { isOwnMachine } from '../online/same_machine'
 import { DESKTOP_LINK_PORT } from '../settings'
-import { currentItem } from '../songs/list'
-import { applyLyrics, endLookup } from './apply'
-import { manualNow, pageSec } from './clock'
+import { currentItem, currentKey } from '../songs/list'
+import { applyLyrics } from './apply'
+import { pageSec, userRules } from './clock'
 import { recogUI, setRecogBusy, setRecogIdle } from './controls/recog_state'
 import { shiftLyrics } from './lyric_state'
 
@@ -126,6 +126,29 @@ export function sendToLink(message: PageMessage): boolean {
   return true
 }
 
+/** The user has looked for a lyric for this song, and it has not come yet. */
+let awaited: { song: string; timer: number } | null = null
+const LOOKUP_MS = 20_000
+
+function cameBack() {
+  const was = awaited
+  clearTimeout(was?.timer)
+  awaited = null
+  return was
+}
+
+/** Asks for a lyric: the next one that comes is the user's choice. False while the link is down. */
+export function lookFor(message: Extract<PageMessage, { type: 'lookup_lyrics' | 'pick_candidate' }>) {
+  if (!sendToLink(message)) return false
+  cameBack()
+  const tooLate = () => {
+    cameBack()
+    setStatus('⚠ 搜索超时，已恢复锁定歌词自动播放')
+  }
+  awaited = { song: currentKey(), timer: window.setTimeout(tooLate, LOOKUP_MS) }
+  return true
+}
+
 /** Takes a message of the server. Whatever is unreadable is dropped. */
 export function applyServerMessage({ data }: { data: unknown }) {
   if (typeof data !== 'string') return
@@ -184,8 +207,14 @@ function failed(text: string) {
 const answers: { [T in LinkMessage['type']]: (message: Extract<LinkMessage, { type: T }>) => void } = {
   frame: takeFrame,
   level: takeFrame,
-  lyrics: (message) =>
-    applyLyrics({ ...message, audio_offset_sec: message.audio_offset_sec ?? link.wsAudioTime }),
+  lyrics(message) {
+    const choice = isFollowing(message) ? null : cameBack()
+    if (choice && choice.song !== currentKey()) return
+    const { audio_offset_sec = link.wsAudioTime, ...lyric } = message
+    // That is where the computer's own sound is.
+    const heard = !(choice && features.source === 'player') && { audio_offset_sec }
+    applyLyrics({ ...lyric, ...heard }, choice && { by: 'user' })
+  },
   lyric_choice(message) {
     lyricChoice(message)
     const count = message.candidates?.length ?? 0
@@ -197,7 +226,7 @@ const answers: { [T in LinkMessage['type']]: (message: Extract<LinkMessage, { ty
     setStatus(`🔎 ${msg || '正在识别……（约 6 秒）'}`)
   },
   recognize_failed({ msg }) {
-    endLookup()
+    cameBack()
     failed(`⚠ ${msg || '识别失败'}`)
   },
   recognize_unverified: ({ msg }) => failed(`🛡 ${msg || '识别结果置信度低，未自动采用'}`),
@@ -223,7 +252,7 @@ const answers: { [T in LinkMessage['type']]: (message: Extract<LinkMessage, { ty
   auto_lock_changed({ title }) {
     setRecogIdle()
     // The user's own choice has stayed on screen.
-    if (manualNow()) return
+    if (userRules()) return
     shiftLyrics(0)
     setStatus(`🔄 歌曲切换 → ${title || '新歌'}，歌词已自动更新`)
   },

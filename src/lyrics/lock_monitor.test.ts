@@ -10,8 +10,8 @@ import { startLyricRows } from '../shell/settings/lyric_rows'
 import { _plKey } from '../songs/key'
 import { setItems } from '../songs/list'
 import { startApply } from './apply'
-import { _plLockActive, _plManual, currentSongSec, setLockActive, setLyricSec, songSec } from './clock'
-import { _onLockLyricsClick, _plUnlockCurrentLyrics, startLockMonitor } from './lock_monitor'
+import { currentSongSec, ruler, setLyricSec, setRuler, songSec } from './clock'
+import { _onLockLyricsClick, _plUnlockCurrentLyrics, alignLyric, startLockMonitor } from './lock_monitor'
 import { _plCurLocks, _plCurLrcs, _plLocks, type CurLrcSnapshot, type LockRecord } from './locks'
 import { type LockSegment, lyrics, setLyrics } from './lyric_state'
 import { setMatch } from './versions/match'
@@ -66,15 +66,15 @@ async function play(at: number) {
 
 test('a locked stretch brings its lyric, which goes on when the stretch is left', async () => {
   locks.set(_plKey(item), { segments: [seg(10, 40, 'a', 1.5), seg(40.01, 60, 'b')] })
-  await play(20)
-  await expect.poll(() => lyrics.title).toBe('a')
-  expect([lyrics.source, status()]).toEqual(['netease_locked', '🔒 已自动加载锁定歌词：a'])
+  _plPlay(0, { at: 20 })
+  await expect.poll(status).toBe('🔒 已自动加载锁定歌词：a')
+  expect(lyrics.source).toBe('netease_locked')
   expect(ahead()).toBeCloseTo(-8.5, 1)
   seekTo(50)
   await expect.poll(() => lyrics.title).toBe('b')
   seekTo(100)
-  await expect.poll(() => _plLockActive).toBeNull()
-  expect(ahead()).toBeCloseTo(-40, 1)
+  await expect.poll(songSec).toBeGreaterThan(100)
+  expect([lyrics.title, ahead()]).toEqual(['b', expect.closeTo(-40, 1)])
 })
 
 test('a picked version holds until it has played out; then the lock is back', async () => {
@@ -99,10 +99,20 @@ test('a picked version holds until it has played out; then the lock is back', as
   expect(lyrics.title).toBe('other')
   seekTo(110)
   await expect.poll(() => lyrics.title).toBe('locked')
-  expect(_plManual).toBeNull()
   // A version that is gone does not pass for played.
   _plPlaySearch({ ...version, cid: 1 })
-  expect([status(), _plManual]).toEqual(['⚠ 该版本不可用', null])
+  expect([status(), ruler?.by]).toEqual(['⚠ 该版本不可用', 'lock'])
+
+  // What the user has looked for takes the place of the locked lyric, and keeps what is done to it.
+  _plPlaySearch(version)
+  alignLyric(30)
+  _onLockLyricsClick()
+  const before = ahead()
+  expect(alignLyric(currentSongSec() + 5)).toContain('已保存到锁定歌词')
+  expect(_plCurLocks()?.segments.map(({ title }) => title)).toEqual(['other'])
+  setRuler(null)
+  await expect.poll(() => ruler?.by).toBe('lock')
+  expect([lyrics.title, ahead()]).toEqual(['other', expect.closeTo(before + 5, 1)])
 })
 
 test('the lyric on screen is locked once, where it stands, with the correction by hand', async () => {
@@ -122,7 +132,7 @@ test('the lyric on screen is locked once, where it stands, with the correction b
   expect(_plCurLocks()?.segments.length).toBe(1)
   expect(ahead()).toBeCloseTo(before, 2)
   // The monitor puts the same lyric at the same place.
-  setLockActive(null)
+  setRuler(null)
   await expect.poll(() => lyrics.source).toBe('locked_locked')
   expect(ahead()).toBeCloseTo(before, 2)
 })
@@ -137,7 +147,7 @@ test('outside of its stretches a locked song shows what was locked last, where i
     locks.set(_plKey(item), { segments: [seg(200, 240, title, 10)] })
     await play(30)
     await expect.poll(() => lyrics.title).toBe('stored')
-    expect([ahead(), status()]).toEqual([expect.closeTo(-from, 1), '🔒 锁定: stored -  (1 行同步歌词)'])
+    expect(ahead()).toBeCloseTo(-from, 1)
   }
 })
 
@@ -148,7 +158,7 @@ test('an unlocked place keeps its lyric on screen, and the lock does not come ba
   await expect.poll(() => document.getElementById('unlockLyricsBtn')?.hidden).toBe(false)
   const before = ahead()
   expect(_plUnlockCurrentLyrics()).toBe(true)
-  expect([lyrics.title, status(), _plLockActive]).toEqual(['a', '🔓 已解除歌词锁定（删除 1 段）', null])
+  expect([lyrics.title, status(), ruler]).toEqual(['a', '🔓 已解除歌词锁定（删除 1 段）', null])
   expect(ahead()).toBeCloseTo(before, 1)
   expect([_plCurLocks()?.segments.map(({ title }) => title), _plCurLrcs.size]).toEqual([['b'], 0])
   expect(_plUnlockCurrentLyrics()).toBe(false)

@@ -8,7 +8,6 @@ import { _dataFetch } from '../online/channels'
 import { songStarted } from '../songs/events'
 import { _plKey } from '../songs/key'
 import { currentKey } from '../songs/list'
-import { manualNow, setLockActive } from './clock'
 import { _plMaybeApplyCurLrc, locksWatched } from './lock_monitor'
 import { _plCloudLockFetch, type LockDoc, writeDoc, writeLocks } from './lock_store'
 import {
@@ -72,10 +71,7 @@ async function _cloudLockPull(key: string) {
     return
   }
   receiveLocks(key, newer ? { segments, updatedAt: updatedAt || Date.now() } : undefined, lyric)
-  if (key === currentKey() && ((newer && own?.segments.length) || lyric)) {
-    setLockActive(null) // the monitor looks anew
-    _plMaybeApplyCurLrc(key)
-  }
+  if (key === currentKey() && ((newer && own?.segments.length) || lyric)) _plMaybeApplyCurLrc(key)
   setStatus('☁️ 已从云端同步最新歌词资料')
 }
 
@@ -98,10 +94,7 @@ async function takeNewer(key: string) {
   const lyric = (found?.ts ?? 0) > (_plCurLrcs.get(key)?.ts ?? 0) ? found : undefined
   if (!newer && !lyric) return false
   receiveLocks(key, newer ? { segments, updatedAt } : undefined, lyric)
-  if (key === currentKey()) {
-    if (!manualNow()) setLockActive(null)
-    _plMaybeApplyCurLrc(key)
-  }
+  if (key === currentKey()) _plMaybeApplyCurLrc(key)
   return true
 }
 

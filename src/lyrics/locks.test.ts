@@ -4,7 +4,7 @@ import { setSource } from '../audio/features'
 import { idbGet, idbPut, openDatabase } from '../core/db/db'
 import { setLeftAt } from '../playback/going_on/interrupted'
 import { setItems } from '../songs/list'
-import { setLyricSec } from './clock'
+import { ruler, setLyricSec, setRuler } from './clock'
 import {
   _plCurLrcs,
   _plLocks,
@@ -51,6 +51,7 @@ beforeEach(() => {
   setSource('player')
   locks.clear()
   snapshots.clear()
+  setRuler(null)
 })
 
 /** Where the stored segments of each song end. */
@@ -164,16 +165,19 @@ test.each<
   expect([start, end, alignOffsetSec].map((n) => Math.round(n * 10) / 10)).toEqual(expected)
 })
 
-test('the shown lyric is kept with the locks, and goes with the last of them', () => {
+test('the lyric that was locked last is kept for the rest of the song, and goes with its lock', () => {
   standsAt(60, 60)
-  const record = { segments: [seg(0, 90)], updatedAt: Date.now() + 1e6 }
+  const lines = [0, 240].map((time) => ({ time, text: `${time}` }))
+  const last = seg(0, 90, { title: 'last', source: 'netease', lines })
+  const record = { segments: [last, seg(100, 120)], updatedAt: Date.now() + 1e6 }
+  setRuler({ by: 'lock', seg: last })
   const before = record.updatedAt
   locks.set(SONG, record)
   _plLocksSave()
   expect(record.updatedAt).toBe(before + 1)
   const { lrc, source, locked } = _plCurLrcs.get(SONG) ?? {}
   expect([source, locked, parseLRC(lrc).map(({ time }) => time)]).toEqual(['netease_locked', true, [0, 240]])
-  record.segments = []
+  record.segments.shift()
   _plLocksSave()
-  expect(_plCurLrcs.has(SONG)).toBe(false)
+  expect([_plCurLrcs.has(SONG), ruler]).toEqual([false, null])
 })

@@ -5,7 +5,7 @@ import { isRecord } from '../core/text'
 import { songLength } from '../playback/position'
 import { songsRemoved } from '../songs/events'
 import { currentKey } from '../songs/list'
-import { currentSongSec, songSec } from './clock'
+import { currentSongSec, ruler, setRuler, songSec } from './clock'
 import { lrcText } from './lrc'
 import { type LockSegment, lyrics } from './lyric_state'
 
@@ -81,14 +81,17 @@ export function _plResolveOverlaps(record: LockRecord | null): boolean {
 /** The shortest stretch that is made, where there is room. */
 const NEW_SEC = 30
 
+/** Whether the lyric on screen can be locked to the song: not what other sound has brought. */
+export const isSongs = () => lyrics.lines.length > 0 && (features.source === 'player' || ruler?.by === 'user')
+
 /** A segment of the lyric on screen, laid so that playing into it shows the same line at the same place. It fills at
- *  most the gap between the segments round the playhead. Not yet added anywhere. */
-export function _plMakeSegmentFromCurrent(): LockSegment | null {
+ *  most the gap between the song's other segments round the playhead. Not yet added anywhere. */
+export function _plMakeSegmentFromCurrent(others = _plCurLocks()?.segments ?? []): LockSegment | null {
+  if (!isSongs()) return null
   const { lines, title, artist, source } = lyrics
-  if (!lines.length || features.source !== 'player') return null
   const now = songSec()
-  const lyricSec = currentSongSec()
-  const others = _plCurLocks()?.segments ?? []
+  // Looked for while the song lies ready, it begins with the song.
+  const lyricSec = features.source === 'player' ? currentSongSec() : now
   const from = Math.max(0, ...others.map(({ end }) => end).filter((end) => end < now))
   const to = Math.min(
     songLength() || now + 600,
@@ -142,17 +145,23 @@ function markUpdated(record: LockRecord) {
 export function _plLocksSave(key = currentKey()) {
   const record = locks.get(key)
   if (record) markUpdated(record)
-  if (!record?.segments.length) dropSnapshot(key)
-  else if (key === currentKey() && features.source === 'player' && lyrics.lines.length) takeSnapshot(key)
+  takeSnapshot(key, record?.segments)
+  leaveGone(key)
   if (!key) return
   save('locks', [key])
   locksSaved(key)
+}
+
+/** A lock that is gone, or that another device has made anew, rules no longer. */
+function leaveGone(key: string) {
+  if (key === currentKey() && ruler?.seg && !locks.get(key)?.segments.includes(ruler.seg)) setRuler(null)
 }
 
 /** Another device has made something newer. */
 export function receiveLocks(key: string, record?: LockRecord, snapshot?: CurLrcSnapshot) {
   if (record) {
     locks.set(key, record)
+    leaveGone(key)
     save('locks', [key])
   }
   if (snapshot) {
@@ -170,12 +179,21 @@ export function retimeLocks(key: string, from: number, to: number) {
   receiveLocks(key, { ...record, updatedAt: to }, lyric && { ...lyric, ts: Math.min(lyric.ts, to) })
 }
 
-function takeSnapshot(key: string) {
-  const { lines, title, artist, source } = lyrics
+export const isOf = (seg: LockSegment, lyric?: CurLrcSnapshot) =>
+  seg.title === lyric?.title && seg.artist === lyric.artist
+
+/** The lyric that was locked last, or the one on screen, as it has been corrected. It goes with its lock. */
+function takeSnapshot(key: string, segments: readonly LockSegment[] = []) {
+  const before = snapshots.get(key)
+  const seg = segments.find((one) => one === ruler?.seg) ?? segments.find((one) => isOf(one, before))
+  if (!seg) {
+    if (!segments.length || before?.source.endsWith('_locked')) dropSnapshot(key)
+    return
+  }
+  const { lines, title, artist, source } = seg
   const lrc = lrcText(lines)
-  if (_plCurLrcs.get(key)?.lrc === lrc) return
-  const tag = `${plainSource(source)}_locked`
-  snapshots.set(key, { lrc, title, artist, source: tag, ts: Date.now(), locked: true })
+  if (before?.lrc === lrc) return
+  snapshots.set(key, { lrc, title, artist, source: `${source}_locked`, ts: Date.now(), locked: true })
   save('curlrcs', [key])
 }
 

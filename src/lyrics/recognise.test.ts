@@ -8,7 +8,7 @@ import { startStatus } from '../core/status/status'
 import { _plPlay } from '../playback/play'
 import { seekTo } from '../playback/position'
 import { setItems } from '../songs/list'
-import { _plManual, currentSongSec, setManual } from './clock'
+import { currentSongSec, ruler, setRuler } from './clock'
 import { lyrics, setLyrics } from './lyric_state'
 import { cloudRecognize, cloudSearch } from './recognise'
 import { _match, setMatch } from './versions/match'
@@ -25,7 +25,7 @@ beforeEach(async () => {
   startApiBase()
   startStatus()
   startElement()
-  setManual(null)
+  setRuler(null)
   setLyrics({ lines: [], title: '', source: '', userOffsetSec: 0 })
   setMatch({ token: '', cands: [], selCid: null, songTitle: '', songArtist: '' })
   _accSetToken('t')
@@ -58,14 +58,14 @@ async function answered(request: Promise<unknown>, reply: unknown, meanwhile = (
 }
 
 test('a paused song is recognised, and its lyric goes with it', async () => {
-  setManual({ kind: 'search', cid: '1', anchorTime: 0, anchorLyricSec: 0 })
+  setRuler({ by: 'user' })
   const at = playerAudio.currentTime
   // The service knows an edition of the song that begins 5 s later.
   const reply = { ...choice, anchor: { songSecAtClick: at + 5, by: 'audd' } }
   expect(await answered(cloudRecognize(false), reply, () => seekTo(20))).toBe('choice')
   for (const sec of [sent.meta.p, sent.meta.b]) expect(sec).toBeCloseTo(at, 1)
   expect(atob(sent.audio).length).toBeCloseTo(15 * 16_000 + 44, -2)
-  expect([lyrics.title, lyrics.source, _match.selCid, _plManual]).toEqual(['晴天', 'audd', '7', null])
+  expect([lyrics.title, lyrics.source, _match.selCid, ruler]).toEqual(['晴天', 'audd', '7', null])
   expect(currentSongSec()).toBeCloseTo(25, 1)
   seekTo(50)
   expect(currentSongSec()).toBeCloseTo(55, 1)
@@ -79,13 +79,13 @@ test('an answer for a song that no longer plays changes nothing', async () => {
 
 test('a searched lyric stays, whatever is locked; another title only fills the list', async () => {
   expect(await answered(cloudSearch('晴天 (Live)'), choice)).toBe('choice')
-  expect(_plManual).toMatchObject({ kind: 'search', cid: '7' })
+  expect(ruler).toEqual({ by: 'user' })
   // It begins where the song is.
   expect([lyrics.source, Math.round(currentSongSec())]).toEqual(['manual', 40])
-  setManual(null)
+  setRuler(null)
   setLyrics({ lines: [], title: '' })
   expect(await answered(cloudSearch('海'), choice)).toBe('choice')
-  expect([lyrics.lines, _match.cands.length, _plManual]).toEqual([[], 2, null])
+  expect([lyrics.lines, _match.cands.length, ruler]).toEqual([[], 2, null])
   // Nothing is picked yet: the recommended one comes first.
   expect([_match.selCid, _match.cands.find(({ recommended }) => recommended)?.cid]).toEqual([null, '7'])
   expect(status()).toContain('找到 2 个候选，但与「海」歌名不吻合（推荐为「晴天」）')

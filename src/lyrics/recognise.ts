@@ -21,8 +21,9 @@ import { currentItem, currentKey, type PlaylistItem } from '../songs/list'
 import { applyLyrics } from './apply'
 import { _plExtractClip, type ClipResult } from './clip/extract'
 import { captureRingWav } from './clip/microphone_clip'
-import { holdSearched, pageSec, setManual, songSec } from './clock'
+import { pageSec, songSec } from './clock'
 import { recogUI, setRecogBusy, setRecogIdle } from './controls/recog_state'
+import { lockHere } from './lock_monitor'
 import { plainLines } from './lrc'
 import { setMatch } from './versions/match'
 
@@ -205,12 +206,11 @@ function handleCloudResult(reply: Partial<RecognizeReply>, { since, query, isAut
     return 'choice'
   }
 
-  if (query !== undefined) holdSearched(selCid)
-  // Who asks anew wants something else than was chosen before.
-  else if (!isAuto) setManual(null)
   const source = !anchor ? 'manual' : (anchor.by === 'audd' ? 'audd' : 'acr') + (isAuto ? '_auto' : '')
-  const lyricSec = anchor && since ? anchor.songSecAtClick + since() : 0
-  applyLyrics({ source, title, artist, lrc: chosen.lrc, audio_offset_sec: lyricSec })
+  // Who asks what is sung where a lyric is locked wants another one than that.
+  const isChoice = query !== undefined || (!isAuto && !!lockHere())
+  const heard = anchor && since && { audio_offset_sec: anchor.songSecAtClick + since() }
+  applyLyrics({ source, title, artist, lrc: chosen.lrc, ...heard }, isChoice ? { by: 'user' } : null)
   return 'choice'
 }
 

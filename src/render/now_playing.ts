@@ -1,6 +1,6 @@
 import { features } from '../audio/features'
 import { event } from '../core/events'
-import { _plManual } from '../lyrics/clock'
+import { ruler } from '../lyrics/clock'
 import { _plCurLocks, covers } from '../lyrics/locks'
 import { lyrics } from '../lyrics/lyric_state'
 import { songTime } from '../playback/position'
@@ -8,7 +8,7 @@ import { songTime } from '../playback/position'
 /** Lyrics really play now. A song whose lyrics are locked to parts of it has none between them. */
 export function _lyricsArePlaying() {
   if (features.source === 'player') {
-    if (_plManual) return true
+    if (ruler?.by === 'user') return true
     const segments = _plCurLocks()?.segments
     if (segments?.length) {
       const now = songTime()

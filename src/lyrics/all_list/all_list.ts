@@ -11,7 +11,8 @@ import { _zvTitle } from '../../songs/tags'
 import { currentSongSec } from '../clock'
 import { _onRecogClick } from '../controls/recognise_button'
 import { searchLyrics } from '../controls/search'
-import { _lrcIdxAt, lyrics, lyricsChanged, shiftLyrics } from '../lyric_state'
+import { alignLyric } from '../lock_monitor'
+import { _lrcIdxAt, lyrics, lyricsChanged } from '../lyric_state'
 import { _laFollow, _laScrollTo, startListScroll } from './scroll'
 
 const panel = () => part('#lyricsAllPanel')
@@ -73,8 +74,7 @@ function _laFollowTick() {
 
 /** The line that the user hears now: the lyric moves so that it is the one. */
 function align(time: number) {
-  shiftLyrics(lyrics.userOffsetSec + time - currentSongSec())
-  setStatus(`📍 歌词已对齐到 ${fmtTime(time)}（偏移 ${lyrics.userOffsetSec.toFixed(1)}s）`)
+  setStatus(`📍 歌词已对齐到 ${fmtTime(time)}（${alignLyric(time)}）`)
 }
 
 function onKey(e: KeyboardEvent) {

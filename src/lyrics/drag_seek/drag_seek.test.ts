@@ -6,7 +6,7 @@ import { startStatus } from '../../core/status/status'
 import { setLeftAt } from '../../playback/going_on/interrupted'
 import { _plKey } from '../../songs/key'
 import { setItems } from '../../songs/list'
-import { currentSongSec, setLockActive, setLyricSec } from '../clock'
+import { currentSongSec, setLyricSec, setRuler } from '../clock'
 import { _plLocks, type LockRecord } from '../locks'
 import { setLyrics, shiftLyrics } from '../lyric_state'
 import { draggingLyrics, drawDragSeek, startDragSeek } from './drag_seek'
@@ -23,7 +23,7 @@ beforeEach(() => {
   startDragSeek()
   setItems([song], 0)
   setSource('player')
-  setLockActive(null)
+  setRuler(null)
   setLeftAt(song, 105)
   setLyricSec(105)
   setLyrics({ lines, title: 'song', userOffsetSec: 0 })
@@ -63,7 +63,7 @@ test('the line that is pulled to the middle is the one heard now', () => {
 test('within a locked stretch the place is kept with the lock', () => {
   const seg = { start: 30, end: 200, title: '', artist: '', source: '', lines, alignOffsetSec: 0 }
   ;(_plLocks as Map<string, LockRecord>).set(_plKey(song), { segments: [seg] })
-  setLockActive(seg)
+  setRuler({ by: 'lock', seg })
   pull(0, pitch())
   expect(currentSongSec()).toBeCloseTo(60, 1)
   expect(seg.alignOffsetSec).toBeCloseTo(-15, 1)

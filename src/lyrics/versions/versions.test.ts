@@ -5,7 +5,7 @@ import { startElement } from '../../audio/element'
 import { setSource } from '../../audio/features'
 import { startStatus } from '../../core/status/status'
 import { setItems } from '../../songs/list'
-import { setManual } from '../clock'
+import { setRuler } from '../clock'
 import { lyrics, setLyrics } from '../lyric_state'
 import { setMatch } from './match'
 import { startVersions } from './versions'
@@ -31,7 +31,7 @@ beforeEach(() => {
   startVersions()
   setItems([{ name: 'a', size: 1 }], 0)
   setSource('player')
-  setManual(null)
+  setRuler(null)
   setLyrics({ lines: [], title: '' })
 })
 

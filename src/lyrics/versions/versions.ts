@@ -8,12 +8,12 @@ import { songChanging } from '../../songs/events'
 import { _plKey } from '../../songs/key'
 import { currentItem } from '../../songs/list'
 import { __zvDur } from '../../storage/durations'
-import { applyLyrics } from '../apply'
-import { _plLockActive, _plManual, currentSongSec, holdSearched, manualNow, setManual } from '../clock'
-import { hasLink, lyricChoice, sendToLink } from '../link'
-import { _plPlayLock, locksWatched, PLAYED_OUT } from '../lock_monitor'
+import { applyLyrics, clearLyrics } from '../apply'
+import { ruler, userRules } from '../clock'
+import { hasLink, lookFor, lyricChoice, sendToLink } from '../link'
+import { _plPlayLock, lockHere, locksWatched, PLAYED_OUT } from '../lock_monitor'
 import { forgetLyric } from '../locks'
-import { type LockSegment, lyrics, setLyrics } from '../lyric_state'
+import { lyrics } from '../lyric_state'
 import { cloudSearch } from '../recognise'
 import { _match, matchChanged, setMatch } from './match'
 
@@ -24,18 +24,12 @@ const LOCK = 'lock'
 const NAME_MAX = 22
 
 /** The one lock that the list shows: the one on screen. */
-function shownLock(): LockSegment | null {
-  const override = manualNow()
-  if (override) return override.kind === 'lock' ? override.seg : null
-  return _plLockActive
-}
+const shownLock = () => ruler?.seg
 
 function selected() {
-  const override = manualNow()
-  if (override) return override.kind === 'lock' ? LOCK : override.cid
-  if (_plLockActive) return LOCK
+  if (shownLock()) return LOCK
   // Beside other sound than the player's nothing but the last pick tells.
-  return features.source === 'player' ? null : _match.selCid
+  return userRules() || features.source !== 'player' ? _match.selCid : null
 }
 
 /** What the list would show now of that which changes elsewhere. It is asked four times a second. */
@@ -111,11 +105,8 @@ function _vsPick(value: string) {
 
 /** Goes on with another version of the lyric. */
 export function _plPlaySearch(candidate: LyricCandidate) {
-  const before = _plManual
-  holdSearched(String(candidate.cid))
   // What went wrong has been said.
   if (pickVersion(candidate.cid)) setStatus(`🎵 已切换播放：${candidate.title || '该版本'}${PLAYED_OUT}`)
-  else setManual(before)
 }
 
 /** Puts a version on screen, at the place where the old one stands. False when that failed, which it says. */
@@ -128,15 +119,15 @@ function pickVersion(cid: string | number): boolean {
     return false
   }
   // The desktop program answers a pick from its own list with the lyric.
-  if (!isHere && !sendToLink({ type: 'pick_candidate', token, cid: String(cid) })) {
+  if (!isHere && !lookFor({ type: 'pick_candidate', token, cid: String(cid) })) {
     setStatus('⚠ 未连上音频服务')
     return false
   }
-  setMatch({ ..._match, selCid: String(cid) })
   if (isHere) {
     const { source, title, artist, lrc } = candidate
-    applyLyrics({ source, title, artist, lrc, audio_offset_sec: currentSongSec() })
+    applyLyrics({ source, title, artist, lrc }, { by: 'user' })
   }
+  setMatch({ ..._match, selCid: String(cid) })
   return true
 }
 
@@ -159,12 +150,8 @@ function _onMatchVersionClick() {
 /** Takes the recognised lyric away. The song's locked stretches keep theirs. */
 function _plClearLrc() {
   const item = currentItem()
-  // It would wait for the last of the lines for ever.
-  setManual(null)
-  setLyrics({ lines: [], title: '', artist: '', source: 'cleared' })
-  if (item) {
-    forgetLyric(_plKey(item))
-  }
+  if (ruler?.by !== 'lock' || !lockHere()) clearLyrics()
+  if (item) forgetLyric(_plKey(item))
   setMatch()
   close()
   setStatus('已清除该歌曲的识别歌词（锁定的歌词篇不受影响）')

@@ -4,10 +4,10 @@ import { copyOf, part } from '../../core/markup'
 import { _TOUCH_DEV } from '../../core/platform/platform'
 import { onSecondTap } from '../../core/second_tap'
 import { clamp, leFmt } from '../../core/text'
-import { _plLockActive, _plManual, setLockActive } from '../../lyrics/clock'
-import { _plEndManual, _plSuppressSync } from '../../lyrics/lock_monitor'
+import { clearLyrics } from '../../lyrics/apply'
+import { ruler } from '../../lyrics/clock'
 import { _plLocks, _plLocksSave } from '../../lyrics/locks'
-import { type LockSegment, type LyricLine, lyrics, setLyrics } from '../../lyrics/lyric_state'
+import { type LockSegment, type LyricLine, setLyrics } from '../../lyrics/lyric_state'
 import { songLength } from '../../playback/position'
 import { currentKey } from '../../songs/list'
 import { HAND, lvSetSpan, playhead, setFollow, trackHeight, view } from './axis'
@@ -160,22 +160,12 @@ export function lvSetSel(seg: LockSegment | null, at?: number) {
   }
 }
 
-function isOnScreen(seg: LockSegment) {
-  if (_plManual) return _plManual.kind === 'lock' && _plManual.seg === seg
-  if (_plLockActive) return _plLockActive === seg
-  // Outside of its stretch it shows, too.
-  const { source, title, artist } = lyrics
-  return source.endsWith('_locked') && title === seg.title && artist === seg.artist
-}
-
 function lvPersist({ seg, key }: Block) {
   clearTimeout(saveTimer)
   const { key: other = key } = unsaved ?? {}
   unsaved = null
-  // First: saving also keeps what is on screen.
-  if (isOnScreen(seg)) setLyrics({ lines: seg.lines.map(({ time, text }) => ({ time, text })) })
+  if (ruler?.seg === seg) setLyrics({ lines: seg.lines.map(({ time, text }) => ({ time, text })) })
   for (const song of new Set([key, other])) _plLocksSave(song)
-  _plSuppressSync(true)
 }
 
 let saveTimer = 0
@@ -192,11 +182,9 @@ function removeSegment({ seg, key }: Block) {
   const record = _plLocks.get(key)
   if (!record) return
   record.segments.splice(record.segments.indexOf(seg), 1)
-  if (_plManual?.kind === 'lock' && _plManual.seg === seg) _plEndManual()
-  if (_plLockActive === seg) setLockActive(null)
+  if (ruler?.seg === seg) clearLyrics()
   if (view.sel === seg) view.sel = null
   _plLocksSave(key)
-  _plSuppressSync(true)
 }
 
 /** Puts the blocks in sight at their places. The sheet that they lie on moves with the song: only a block that has

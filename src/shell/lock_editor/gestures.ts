@@ -4,10 +4,8 @@ import { part } from '../../core/markup'
 import { _rotRect, _rotXY } from '../../core/page'
 import { setStatus } from '../../core/status/status'
 import { clamp } from '../../core/text'
-import { _plLockActive } from '../../lyrics/clock'
-import { _plSuppressSync } from '../../lyrics/lock_monitor'
 import { _plLocksSave } from '../../lyrics/locks'
-import { type LockSegment, shiftLyrics } from '../../lyrics/lyric_state'
+import type { LockSegment } from '../../lyrics/lyric_state'
 import {
   _lvSpanBounds,
   _lvSpanToU,
@@ -130,21 +128,14 @@ function dragLine(block: Block, { line, el }: Row): Drag {
   }
 }
 
-/** The lyric on screen moves with the edit. */
-function changed(block: Block) {
-  if (block.seg === _plLockActive) shiftLyrics(block.seg.alignOffsetSec || 0)
-  layBlock(block)
-}
-
 function settle(block: Block) {
   const { seg, key } = block
   const rounded = (sec: number) => Number(sec.toFixed(2))
   seg.start = rounded(seg.start)
   seg.end = rounded(seg.end)
   seg.alignOffsetSec = rounded(seg.alignOffsetSec || 0)
-  changed(block)
+  layBlock(block)
   _plLocksSave(key)
-  _plSuppressSync(true)
 }
 
 const CUT = {
@@ -167,7 +158,7 @@ function dragEdge(block: Block, isTop: boolean): Drag {
         // The lines keep their places in the song.
         seg.alignOffsetSec = alignOffsetSec + seg.start - start
       } else seg.end = Math.min(max, Math.max(end + sec, seg.start + SHORTEST))
-      changed(block)
+      layBlock(block)
       const cuts = inSight() < before
       if (cuts && !told) setStatus(CUT[isTop ? 'top' : 'bottom'])
       told = cuts
@@ -213,7 +204,7 @@ function dragBlock(block: Block): Drag {
       Object.assign(seg, place)
       if (cut && !told.includes(cut)) setStatus(CUT[cut])
       told = cut && told + cut
-      changed(block)
+      layBlock(block)
     },
     end() {
       el.classList.remove('grabbing')

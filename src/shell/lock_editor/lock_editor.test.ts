@@ -7,9 +7,9 @@ import { startLayout } from '../../core/layout/layout'
 import { part } from '../../core/markup'
 import { startStatus } from '../../core/status/status'
 import { clearLyrics } from '../../lyrics/apply'
-import { setLockActive } from '../../lyrics/clock'
+import { setRuler } from '../../lyrics/clock'
 import { _plCurLrcs, _plLocks, type LockRecord } from '../../lyrics/locks'
-import { setLyrics } from '../../lyrics/lyric_state'
+import { lyrics, setLyrics } from '../../lyrics/lyric_state'
 import { setItems } from '../../songs/list'
 import { startSettings } from '../settings/settings'
 import { _lvSpanToU, _lvUToSpan, view } from './axis'
@@ -222,22 +222,19 @@ test('what was typed is saved for its own song, also when the next one has begun
   expect([seg.lines[0]?.text, locks.get('next|1')?.updatedAt]).toEqual(['corrected', 1])
 })
 
-test.each([
-  { where: 'in the lock', start: 0 },
-  { where: 'before it', start: 20 },
-])('a word that is corrected $where is in the lyric that shows outside of it', async ({ where, start }) => {
-  const seg = segment(start, 40)
-  const { title, artist } = seg
+test('a word that is corrected is on screen, and in the lyric that shows outside of the lock', async () => {
+  const seg = segment(20, 40)
   locks.set('song|1', { segments: [seg] })
-  setLyrics({ lines: seg.lines.map((one) => ({ ...one })), title, artist, source: 'cloud_locked' })
-  if (!start) setLockActive(seg)
+  setLyrics({ lines: seg.lines.map((one) => ({ ...one })) })
+  setRuler({ by: 'lock', seg })
   lvOpen('picture')
   await drawn()
   drag(part('.lv-line'), 0)
   const input = part<HTMLInputElement>('.lv-line-inp')
-  input.value = where
+  input.value = 'corrected'
   input.dispatchEvent(new Event('input'))
-  await expect.poll(() => _plCurLrcs.get('song|1')?.lrc).toContain(where)
+  await expect.poll(() => _plCurLrcs.get('song|1')?.lrc).toContain('corrected')
+  expect(lyrics.lines[0]?.text).toBe('corrected')
 })
 
 test('the editor locks the lyric on screen, and says when there is none', async () => {

@@ -7,7 +7,7 @@ import { hidePanel, isShown, showPanel } from '../../core/panel'
 import { _CAR_MODE } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { leFmt } from '../../core/text'
-import { _plLockActive } from '../../lyrics/clock'
+import { ruler } from '../../lyrics/clock'
 import { lockShown } from '../../lyrics/lock_monitor'
 import { _plCurLocks, _plLocksSave, _plResolveOverlaps } from '../../lyrics/locks'
 import { currentItem } from '../../songs/list'
@@ -65,7 +65,7 @@ export function lvOpen(back: 'settings' | 'picture') {
   const focusVisible = !!document.activeElement?.matches(':focus-visible')
   showPanel(pageEl(), part('#lvDone'), { modal: true, focusVisible })
   tall = 0
-  firstSpan(_plLockActive ?? segments()[0])
+  firstSpan(ruler?.seg ?? segments()[0])
   setFollow(true)
   const draw = () => {
     frame = requestAnimationFrame(draw)

@@ -10,8 +10,10 @@ import { useMicrophone, usePlayer } from '../../lyrics/controls/source'
 import { deskLyricChanged, deskLyricOn, hasDeskLyric, setDeskLyric } from '../../lyrics/desk_lyric'
 import { link, linkStatus } from '../../lyrics/link'
 import { _onLockLyricsClick, _plUnlockCurrentLyrics, lockHere, locksWatched } from '../../lyrics/lock_monitor'
+import { isSongs } from '../../lyrics/locks'
 import { lyrics, lyricsChanged } from '../../lyrics/lyric_state'
 import { songChanging } from '../../songs/events'
+import { currentItem } from '../../songs/list'
 import { openRow, switchRow } from './row'
 
 // The rows that find lyrics and lock them.
@@ -19,7 +21,7 @@ import { openRow, switchRow } from './row'
 export function startLyricRows() {
   openRow('lockLyricsBtn', {
     open: _onLockLyricsClick,
-    shown: () => features.source === 'player' && lyrics.lines.length > 0,
+    shown: () => !!currentItem() && isSongs(),
     changed: [locksWatched],
   })
   openRow('unlockLyricsBtn', {

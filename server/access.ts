@@ -1,5 +1,5 @@
 import type { Acl, AclMode } from '../protocol/panel'
-import { isLocal, isLocalPage, isShell, networkOf } from './address'
+import { isLocal, isLocalPage, isShell, shareOf } from './address'
 import { type Call, type Loose, Refusal } from './http'
 import { guesses } from './limits'
 import type { Store } from './store'
@@ -54,7 +54,7 @@ export function createReadingRule({ store, initial, knows, unable }: Parts) {
     async reads({ req, path, query }: Call) {
       if (rule.mode === 'off') return true
       const name = query.get('acc')
-      if (name !== null) return guess(networkOf(req), plain(name.slice(0, LONGEST_NAME)), () => allows(name))
+      if (name !== null) return guess(shareOf(req), plain(name.slice(0, LONGEST_NAME)), () => allows(name))
       // Desktop programs look at the list to learn whether this is the library that they know.
       return isLocal(req) && path === '/api/online/list' && (isLocalPage(req) || isShell(req))
     },

@@ -2,7 +2,7 @@ import { createHash, randomBytes, scrypt, timingSafeEqual } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import { promisify } from 'node:util'
 import type { AuthReply, Credentials, PasswordChange } from '../protocol/account'
-import { clientAddress, networkOf } from './address'
+import { clientAddress, shareOf } from './address'
 import { type Call, nameOf, needsLogin, Refusal, type Routes, readJson, textOf } from './http'
 import { limit, queue } from './limits'
 import { type Market, SKIN_QUOTA } from './market'
@@ -29,6 +29,9 @@ const hashing = queue()
 const hashOf = (password: string, salt: Uint8Array) =>
   hashing(() => derive(password, salt, 32, { N: 2 ** 14, r: 8, p: 5 }))
 
+/** A clock that is a year ahead for a moment must not end every login: from the start on, time passes as it does. */
+const soberNow = () => Math.min(Date.now(), performance.timeOrigin + performance.now())
+
 const tokenHash = (token: string) => createHash('sha256').update(token).digest('hex')
 
 export type Accounts = ReturnType<typeof createAccounts>
@@ -54,8 +57,8 @@ export function createAccounts(store: Store, market: Pick<Market, 'used'>) {
   function login(user: number, { req }: Call): AuthReply {
     const token = randomBytes(32).toString('base64url')
     store.atomic(() => {
-      store.run('delete from tokens where used < ?', Date.now() - TOKEN_LIFE)
-      store.run('delete from places where at < ?', Date.now() - PLACE_LIFE)
+      store.run('delete from tokens where used < ?', soberNow() - TOKEN_LIFE)
+      store.run('delete from places where at < ?', soberNow() - PLACE_LIFE)
       store.run('insert into tokens values (?, ?, ?)', tokenHash(token), user, Date.now())
       visit(user, req)
     })
@@ -82,7 +85,7 @@ export function createAccounts(store: Store, market: Pick<Market, 'used'>) {
     const found = store.get<User & { used: number }>(
       'select users.id, name, used from tokens join users on users.id = user where tokens.hash = ? and used > ?',
       hash,
-      now - TOKEN_LIFE,
+      soberNow() - TOKEN_LIFE,
     )
     if (!found) return undefined
     try {
@@ -103,10 +106,11 @@ export function createAccounts(store: Store, market: Pick<Market, 'used'>) {
   async function checked(call: Call, name: string, password: string) {
     const address = clientAddress(call.req)
     const account = name.slice(0, LONGEST_NAME + 1).toLowerCase()
+    const from = shareOf(call.req)
     const counts: [ReturnType<typeof limit>, string][] = [
-      [byAddress, networkOf(call.req)],
+      [byAddress, from],
       // Nobody elsewhere can lock out the people who use the account.
-      wasAt(name, address, PLACE_LIFE) ? [byPlace, `${address} ${account}`] : [byName, account],
+      wasAt(name, address, PLACE_LIFE) ? [byPlace, `${from} ${account}`] : [byName, account],
     ]
     for (const [count, key] of counts) count.take(key)
     const user = store.get<{ id: number; salt: Uint8Array; hash: Uint8Array }>(
@@ -132,7 +136,7 @@ export function createAccounts(store: Store, market: Pick<Market, 'used'>) {
         throw new Refusal(400, '用户名要 3~24 位')
       const password = newPassword(body.password)
       // First of all: the answer tells which names there are.
-      newcomers.take(networkOf(call.req))
+      newcomers.take(shareOf(call.req))
       const taken = () => store.get('select id from users where name = ?', name) !== null
       if (taken()) throw new Refusal(409, '这个用户名已经有人用了')
       const salt = randomBytes(16)

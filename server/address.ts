@@ -1,9 +1,12 @@
 import type { IncomingMessage } from 'node:http'
 import { networkInterfaces } from 'node:os'
+import { SITE_HOST, STATIC_PAGES_DOMAIN } from '../src/settings'
 
 const LOOPBACK = /^(::1|(::ffff:)?127\.\d+\.\d+\.\d+)$/
 
 const FORWARDED = 'x-forwarded-for'
+/** What proxies add, each of them something else. */
+const BY_PROXY = /^(via|(x-)?forwarded(-.+)?|x-real-ip|cf-connecting-ip)$/
 
 /** The client's address. All loopback addresses count as one, and so do the many that an IPv6 device has in its own
  *  network. */
@@ -41,7 +44,7 @@ export function originHost(origin = ''): string {
  *  ask, or speak as only they still do. */
 export const isLocal = (req: IncomingMessage) =>
   clientAddress(req) === 'loopback' &&
-  !req.headers[FORWARDED] &&
+  !Object.keys(req.headers).some((name) => BY_PROXY.test(name)) &&
   req.httpVersion !== '1.0' &&
   isLoopbackName(hostName(req.headers.host))
 
@@ -52,6 +55,16 @@ export const isLocalPage = ({ headers: { origin } }: IncomingMessage) =>
 /** The request comes from a page of another server. */
 export const isForeign = ({ headers: { origin, host } }: IncomingMessage) =>
   origin !== undefined && originHost(origin) !== host?.toLowerCase()
+
+/** Whose requests count together where only so many are let through. Any website can send some from a device of the house,
+ *  also as the address of a picture, which names no origin: only the server's own pages and apps have the house's share. */
+export function shareOf(req: IncomingMessage) {
+  const { origin, referer, host } = req.headers
+  const page = origin ?? /^https?:\/\/[^/]+/i.exec(referer ?? '')?.[0]
+  // What a website posts always tells that a page has sent it.
+  const isOwn = isShell(req) || (page ? originHost(page) === host?.toLowerCase() : req.method === 'POST')
+  return `${networkOf(req)} ${isOwn ? '' : 'elsewhere'}`
+}
 
 /** The page's host may be reached under this name: a LAN address or this machine. Names that a stranger's DNS could
  *  point here do not count. */
@@ -94,4 +107,10 @@ export function isHousePage(req: IncomingMessage) {
   if (!from) return false
   const name = hostName(from)
   return isPlainHost(from) && (isLoopbackName(name) || isPrivate(name) || sameName(from, host ?? ''))
+}
+
+/** The request comes from the page that this installation has on a site elsewhere. */
+export function isOwnSite({ headers: { origin } }: IncomingMessage) {
+  const from = originHost(origin)
+  return from === SITE_HOST || from.endsWith(STATIC_PAGES_DOMAIN)
 }

@@ -1,6 +1,6 @@
 import type { ClientErrorEntry, DiagnosticsUpload, HeartbeatBody, RunLogReport } from '../protocol/client'
 import type { PanelClientRow, PanelErrorRow } from '../protocol/panel'
-import { clientAddress, isForeign, networkOf } from './address'
+import { clientAddress, isForeign, networkOf, shareOf } from './address'
 import { heaviest } from './busiest'
 import { type Call, type Loose, momentOf, Refusal, type Routes, readJson, textOf } from './http'
 import type { Owner } from './owner'
@@ -53,14 +53,12 @@ export type Clients = ReturnType<typeof createClients>
 /** What pages tell of themselves, for the owner. */
 export function createClients(store: Store, owner: Owner) {
   let wantDiag = 0
-  let watched = 0
+  let watched = Number.NEGATIVE_INFINITY
   const clients = new Map<string, Client>()
   let errors: ClientError[] = JSON.parse(store.setting(ERRORS) ?? '[]')
 
   /** Any website may send reports from a device of the house: they push out no others. */
   const senderOf = ({ req }: Call) => `${networkOf(req)} ${isForeign(req) ? req.headers.origin : ''}`
-  /** All websites together: one has as many names as it likes. */
-  const shareOf = ({ req }: Call) => `${networkOf(req)} ${isForeign(req) ? 'elsewhere' : ''}`
 
   /** Of those reports, as many as these bytes hold. */
   const keepLatest = (which: string, bytes: number, ...values: string[]) =>
@@ -108,10 +106,10 @@ export function createClients(store: Store, owner: Owner) {
       song: textOf(body.song).slice(0, 200),
       spec: textOf(body.spec).slice(0, 30),
       playing: body.playing === true,
-      at: Date.now(),
-      from: shareOf(call),
+      at: performance.now(),
+      from: shareOf(call.req),
     })
-    for (const [id, { at }] of clients) if (at < Date.now() - REMEMBERED) clients.delete(id)
+    for (const [id, { at }] of clients) if (at < performance.now() - REMEMBERED) clients.delete(id)
     if (clients.size > MOST_CLIENTS) clients.delete(heaviest(clients.values(), ({ from }) => from).cidFull)
 
     if (!Array.isArray(body.errors) || !body.errors.length) return
@@ -122,7 +120,7 @@ export function createClients(store: Store, owner: Owner) {
         ver,
         msg: textOf(entry?.msg).slice(0, 400),
         src: textOf(entry?.src).slice(0, 200),
-        from: shareOf(call),
+        from: shareOf(call.req),
       }),
     )
     // A page that missed the reply sends the same ones again.
@@ -139,7 +137,7 @@ export function createClients(store: Store, owner: Owner) {
       const body = await readJson<HeartbeatBody & RunLogReport>(call, LONGEST)
       if (body.prevSession === true) keep(call, body.cid, 'log', body)
       else heard(body, call)
-      return { ok: true, wantDiag, watched: Date.now() - watched < WATCHED }
+      return { ok: true, wantDiag, watched: performance.now() - watched < WATCHED }
     },
     'POST /api/client/diag': async (call) => {
       const body = await readJson<DiagnosticsUpload>(call, LONGEST)
@@ -165,14 +163,14 @@ export function createClients(store: Store, owner: Owner) {
 
   return {
     routes,
-    present: () => [...clients.values()].filter(({ at }) => at > Date.now() - PRESENT).length,
+    present: () => [...clients.values()].filter(({ at }) => at > performance.now() - PRESENT).length,
     rows(): PanelClientRow[] {
-      watched = Date.now()
+      watched = performance.now()
       const told = store.all<{ cid: string }>("select cid from told where kind = 'diag'")
       const withDiag = new Set(told.map(({ cid }) => cid))
       return [...clients.values()].map(({ at, from, ...client }) => ({
         ...client,
-        age: Math.floor((Date.now() - at) / 1000),
+        age: Math.floor((performance.now() - at) / 1000),
         hasDiag: withDiag.has(client.cidFull),
       }))
     },

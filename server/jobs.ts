@@ -25,11 +25,11 @@ export const DECODED = 'decoded'
 
 /** Does the job in a thread of its own. */
 export function runJob<T>(job: Job): Promise<T> {
-  const end = Date.now() + LONGEST[job.kind]
+  const end = performance.now() + LONGEST[job.kind]
   const full = process.memoryUsage.rss() + MOST
   const thread = new Worker(new URL('./worker.mjs', import.meta.url), { workerData: job })
   const watch = setInterval(() => {
-    if (Date.now() > end || process.memoryUsage.rss() > full) void thread.terminate()
+    if (performance.now() > end || process.memoryUsage.rss() > full) void thread.terminate()
   }, CHECK)
   return new Promise<T>((done, fail) => {
     thread

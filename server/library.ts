@@ -5,6 +5,7 @@ import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
 import { FOR_PLAYER } from '../protocol/covers'
 import type { OnlineItem, SpectrumMeta, UploadReply } from '../protocol/library'
+import { clientAddress } from './address'
 import {
   type Call,
   nameOf,
@@ -112,27 +113,31 @@ export function libraryRoutes({ songs, spectra, store, owner, access, visitors, 
     await sendFile(call, table.file, 'application/octet-stream')
   }
 
-  /** Bytes that are announced and not written yet. */
-  let coming = 0
+  /** Bytes that are announced and not written yet. They count for their sender only: they may never come. */
+  const coming = new Set<{ from: string; rest: number }>()
 
   /** Writes the body to a hidden file beside its later place, and returns its size. */
   async function receive({ req }: Call, part: string) {
     const told = Number(req.headers['content-length']) || 0
     if (told > MOST_BYTES) throw new Refusal(413, '文件太大')
     const file = await open(part, 'wx')
-    let [rest, size, looked] = [told, 0, 0]
-    coming += rest
+    const announced = { from: clientAddress(req), rest: told }
+    let [size, looked] = [0, 0]
+    coming.add(announced)
     try {
-      await leaveSpare(songs.root, spare, coming)
+      const his = [...coming].filter(({ from }) => from === announced.from)
+      await leaveSpare(
+        songs.root,
+        spare,
+        his.reduce((sum, { rest }) => sum + rest, 0),
+      )
       req.setTimeout(SILENCE, () => req.destroy())
       // Left open when it fails: a browser looks at the refusal only after all is sent.
       for await (const bytes of req.iterator({ destroyOnReturn: false }) as AsyncIterable<Buffer>) {
         size += bytes.length
         if (size > MOST_BYTES) throw new Refusal(413, '文件太大')
         await file.writeFile(bytes)
-        const awaited = Math.min(rest, bytes.length)
-        rest -= awaited
-        coming -= awaited
+        announced.rest = Math.max(0, announced.rest - bytes.length)
         if (size - looked < LOOK_AGAIN) continue
         looked = size
         await leaveSpare(songs.root, spare)
@@ -140,7 +145,7 @@ export function libraryRoutes({ songs, spectra, store, owner, access, visitors, 
       req.setTimeout(0)
       await file.sync()
     } finally {
-      coming -= rest
+      coming.delete(announced)
       await file.close()
     }
     return size

@@ -2,21 +2,21 @@ import { busiest } from './busiest'
 import { Refusal } from './http'
 
 const tooMany = (until: number) =>
-  new Refusal(429, `试得太多了，请 ${Math.ceil((until - Date.now()) / 60_000)} 分钟后再试`)
+  new Refusal(429, `试得太多了，请 ${Math.ceil((until - performance.now()) / 60_000)} 分钟后再试`)
 
 /** Something for each key that is forgotten after that time, and sooner when there are very many. */
 function forAWhile<T extends object>(span: number, fresh: () => T) {
   const open = new Map<string, T & { until: number }>()
   const get = (key: string) => {
     const kept = open.get(key)
-    return kept && kept.until > Date.now() ? kept : undefined
+    return kept && kept.until > performance.now() ? kept : undefined
   }
   return {
     get,
     make(key: string) {
       const kept = get(key)
       if (kept) return kept
-      const entry = { ...fresh(), until: Date.now() + span }
+      const entry = { ...fresh(), until: performance.now() + span }
       // The oldest come first.
       open.delete(key)
       open.set(key, entry)
@@ -91,11 +91,11 @@ export function places(most: number, ofOne: number) {
     if (!first) return
     if (taken.length < most) {
       waiting.splice(waiting.indexOf(first), 1)
-      first.place.since = Date.now()
+      first.place.since = performance.now()
       taken.push(first.place)
       return first.enter()
     }
-    const latest = Date.now() - DAWDLED
+    const latest = performance.now() - DAWDLED
     taken.find(({ key, since, end }) => end && since < latest && key !== first.place.key)?.end?.()
   }
 

@@ -172,7 +172,8 @@ test('a phone takes over from the computer, which cannot end its broadcast', asy
 })
 
 test('only pages of the house and apps may broadcast', async () => {
-  const { send } = await serviceOf(await startServer())
+  const server = await startServer()
+  const { send } = await serviceOf(server)
   const answers = async (origin: string, agent = 'Browser') =>
     (await send('/api/mode', '{"mode":"phone"}', { origin, 'user-agent': agent })).status
   for (const origin of ['http://192.168.1.5:8000', 'http://localhost:8000'])
@@ -180,4 +181,8 @@ test('only pages of the house and apps may broadcast', async () => {
   for (const origin of ['https://elsewhere.example', 'http://10.evil.example', 'http://8.8.8.8', 'null'])
     expect(await answers(origin)).toBe(403)
   expect(await answers('null', 'ZelvoriDJ/9')).toBe(200)
+  // Nor do others learn where the house's devices are.
+  const elsewhere = { headers: { origin: 'https://elsewhere.example' } }
+  expect((await server.ask('/live/api/relay', undefined, elsewhere)).status).toBe(403)
+  expect((await send('/api/tvstat', undefined, elsewhere.headers)).status).toBe(403)
 })

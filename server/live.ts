@@ -1,7 +1,7 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { LiveModeRequest, LiveNow, RelayStatus, RenderServiceStatus } from '../protocol/live'
-import { clientAddress, houseAddresses, isHousePage, isLocal, lanAddress } from './address'
+import { clientAddress, houseAddresses, isHousePage, isLocal, isOwnSite, lanAddress } from './address'
 import { sendBytes } from './answers'
 import { sendPage } from './files'
 import {
@@ -56,12 +56,12 @@ interface Sender {
 }
 
 const REMEMBERED = 'live-sender'
-const seconds = (since: number) => Math.round((Date.now() - since) / 100) / 10
+const seconds = (since: number) => Math.round((performance.now() - since) / 100) / 10
 
 export function createLive(store: Store, wantedPort: number) {
   // A restarted server goes on taking the broadcast in.
   let sender: Sender | null = JSON.parse(store.setting(REMEMBERED) ?? 'null')
-  if (sender) sender.at = Date.now()
+  if (sender) sender.at = performance.now()
   let stream: Stream | null = null
   /** The first bytes of a chunk that may yet turn out to begin a recording. */
   let held: Buffer = Buffer.alloc(0)
@@ -69,9 +69,9 @@ export function createLive(store: Store, wantedPort: number) {
   const waiting = new Set<() => void>()
   const viewer = { at: 0, ip: '' }
   let asked: number[] = []
-  const relayed = { at: 0, bytes: 0 }
+  const relayed = { at: Number.NEGATIVE_INFINITY, bytes: 0 }
 
-  const isSending = () => sender !== null && Date.now() - sender.at < SILENT
+  const isSending = () => sender !== null && performance.now() - sender.at < SILENT
   const running = () => (isSending() && stream?.type && stream.pieces.length ? stream : null)
   const tell = () => {
     for (const wake of waiting) wake()
@@ -97,7 +97,7 @@ export function createLive(store: Store, wantedPort: number) {
       pieces: [],
       size: 0,
       made: 0,
-      at: Date.now(),
+      at: performance.now(),
       cutter: cutStream({
         head: (bytes, type) => {
           Object.assign(mine, { head: bytes, type })
@@ -109,7 +109,7 @@ export function createLive(store: Store, wantedPort: number) {
           while (mine.pieces.length > KEPT || (mine.pieces.length > 1 && mine.size > KEPT_BYTES))
             mine.size -= mine.pieces.shift()?.length ?? 0
           mine.made++
-          mine.at = Date.now()
+          mine.at = performance.now()
           tell()
         },
         // The next chunk is refused, and its sender records anew.
@@ -183,8 +183,8 @@ export function createLive(store: Store, wantedPort: number) {
       refuseOrigins(res)
       const [id, n] = [query.get('id'), Number(query.get('n'))]
       const address = clientAddress(req)
-      Object.assign(viewer, { at: Date.now(), ip: address === 'loopback' ? lanAddress() : address })
-      asked = [...asked.filter((at) => Date.now() - at < 10_000), Date.now()].slice(-MOST_ASKED)
+      Object.assign(viewer, { at: performance.now(), ip: address === 'loopback' ? lanAddress() : address })
+      asked = [...asked.filter((at) => performance.now() - at < 10_000), performance.now()].slice(-MOST_ASKED)
       const bytes = await soon(call, () => {
         const now = running()
         if (now?.id !== id) return null
@@ -194,7 +194,7 @@ export function createLive(store: Store, wantedPort: number) {
       })
       // Gone for good, or not here yet.
       if (!bytes) return void res.writeHead(bytes === null ? 410 : 204).end()
-      if (isRelay) Object.assign(relayed, { at: Date.now(), bytes: relayed.bytes + bytes.length })
+      if (isRelay) Object.assign(relayed, { at: performance.now(), bytes: relayed.bytes + bytes.length })
       sendBytes(res, 200, { 'content-type': 'application/octet-stream', 'cache-control': 'no-store' }, bytes)
     },
   })
@@ -205,7 +205,8 @@ export function createLive(store: Store, wantedPort: number) {
       {
         ...viewerRoutes('/', false),
         'GET /api/ping': () => ({ zv: 'render' }),
-        'GET /api/status': (): RenderServiceStatus => {
+        'GET /api/status': (call): RenderServiceStatus => {
+          checkPage(call)
           const now = running()
           return {
             ver: 3,
@@ -214,15 +215,18 @@ export function createLive(store: Store, wantedPort: number) {
             hls: {
               newestAge: now ? seconds(now.at) : undefined,
               produced: now?.made ?? 0,
-              req10: asked.filter((at) => Date.now() - at < 10_000).length,
+              req10: asked.filter((at) => performance.now() - at < 10_000).length,
             },
             mirror: {
-              on: Date.now() - relayed.at < 12_000,
+              on: performance.now() - relayed.at < 12_000,
               sentMB: Math.round(relayed.bytes / 1e5) / 10,
             },
           }
         },
-        'GET /api/tvstat': () => (viewer.at ? { ago: seconds(viewer.at), ip: viewer.ip } : {}),
+        'GET /api/tvstat': (call) => {
+          checkPage(call)
+          return viewer.at ? { ago: seconds(viewer.at), ip: viewer.ip } : {}
+        },
         'POST /api/mode': async (call) => {
           checkPage(call)
           const { mode, hd } = await readJson<LiveModeRequest>(call)
@@ -237,8 +241,8 @@ export function createLive(store: Store, wantedPort: number) {
           }
           if (mode !== 'phone' || (!isPhone && isOther && sender?.isPhone && isSending()))
             return { ok: false }
-          if (isOther || sender?.isPhone !== isPhone) setSender({ address, isPhone, at: Date.now() })
-          else if (sender) sender.at = Date.now()
+          if (isOther || sender?.isPhone !== isPhone) setSender({ address, isPhone, at: performance.now() })
+          else if (sender) sender.at = performance.now()
           return { ok: true }
         },
         'POST /ingest': async (call) => {
@@ -246,7 +250,7 @@ export function createLive(store: Store, wantedPort: number) {
           const chunk = await readBody(call, CHUNK_MOST)
           if (sender?.address !== clientAddress(call.req))
             throw isSending() ? new Refusal(409, '现在由别的设备直播') : restart()
-          sender.at = Date.now()
+          sender.at = performance.now()
           if (call.query.get('reset') === '1') endStream()
           take(chunk)
           return { ok: true }
@@ -271,7 +275,9 @@ export function createLive(store: Store, wantedPort: number) {
   const relay: Routes = {
     'GET /live': ({ res }) => redirect(res, '/live/'),
     ...viewerRoutes('/live/', true),
-    'GET /live/api/relay': ({ req }): RelayStatus => {
+    'GET /live/api/relay': (call): RelayStatus => {
+      const { req } = call
+      if (!isOwnSite(req)) checkPage(call)
       const now = running()
       return {
         ago: now ? seconds(now.at) : undefined,

@@ -31,7 +31,7 @@ export function createLooks({ list, drive, files, refresh }: Parts) {
   /** How long the last look took, ms. */
   let took = list.all().length * GUESS
   let restsUntil = 0
-  let lookedWhole = Date.now()
+  let lookedWhole = performance.now()
 
   let running: Promise<void> | undefined
   let coming: Promise<void> | undefined
@@ -39,10 +39,10 @@ export function createLooks({ list, drive, files, refresh }: Parts) {
   function look() {
     async function run() {
       await running?.catch(() => {})
-      const started = Date.now()
+      const started = performance.now()
       running = refresh(restsUntil).finally(() => {
-        took = Date.now() - started
-        restsUntil = Math.max(restsUntil, Date.now() + Math.min(LONGEST_REST, REST * took))
+        took = performance.now() - started
+        restsUntil = Math.max(restsUntil, performance.now() + Math.min(LONGEST_REST, REST * took))
       })
       coming = undefined
       await running
@@ -64,9 +64,9 @@ export function createLooks({ list, drive, files, refresh }: Parts) {
     async update(needsAll = false) {
       const looked = look().then(() => true)
       looked.catch(() => {}) // told to who waits for it
-      if (Date.now() - lookedWhole > WHOLE) {
+      if (performance.now() - lookedWhole > WHOLE) {
         // Behind the requests. Should it miss a change, the next look finds it.
-        lookedWhole = Date.now()
+        lookedWhole = performance.now()
         refresh(0, true).catch(() => {})
       }
       if (took < PATIENCE && (await Promise.race([looked, wait(PATIENCE)]))) return

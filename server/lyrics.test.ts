@@ -136,6 +136,12 @@ test('the desktop link plays, searches, and lets in pages of this server only', 
   say({ type: 'lookup_lyrics', query: '没有的歌' })
   await expect.poll(() => heard.at(-1)?.type).toBe('recognize_failed')
   expect([frames(), heard.at(-2)]).toEqual([before, { type: 'level', at: expect.any(Number) }])
+  // Who asks on and on gets the newest answer only.
+  heard.length = 0
+  for (let i = 0; i < 50; i++) say({ type: 'lookup_lyrics', query: `没有的歌 ${i}` })
+  const answers = () => heard.filter(({ type }) => type === 'recognize_failed')
+  await expect.poll(() => answers().at(-1)).toMatchObject({ msg: expect.stringContaining('没有的歌 49') })
+  expect(answers().length).toBeLessThan(10)
   say({ type: 'frames', wanted: true })
   await expect.poll(frames).toBeGreaterThan(before)
   page.close()

@@ -38,11 +38,11 @@ export function createMonitor(parts: Parts) {
   const warnings = keepWarnings()
   const use = processorUse()
   const history: PanelHistoryPoint[] = []
-  let last = { at: Date.now(), bytes: 0 }
+  let last = { at: performance.now(), bytes: 0 }
   let [cpu, bps] = [use(), 0]
 
   function step() {
-    const now = { at: Date.now(), bytes: sent() }
+    const now = { at: performance.now(), bytes: sent() }
     cpu = use()
     bps = Math.round((1000 * (now.bytes - last.bytes)) / Math.max(1, now.at - last.at))
     last = now
@@ -64,11 +64,11 @@ export function createMonitor(parts: Parts) {
       },
     )
 
-  let tried = 0
+  let tried = Number.NEGATIVE_INFINITY
   let unwritable = false
   function tryData() {
-    if (Date.now() - tried < TRIAL) return
-    tried = Date.now()
+    if (performance.now() - tried < TRIAL) return
+    tried = performance.now()
     try {
       store.set('written', String(tried))
       unwritable = false

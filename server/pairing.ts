@@ -226,7 +226,7 @@ export function createPairing(store: Store, owner: Owner, official: string, addr
     async knows(name: string) {
       if (!binding) return false
       const kept = known.get(name)
-      if (kept && kept.until > Date.now()) return kept.answer
+      if (kept && kept.until > performance.now()) return kept.answer
       try {
         const { status, value } = await ask<{ ok: boolean; error?: string }>(binding, '/api/pair/known', {
           name,
@@ -235,7 +235,7 @@ export function createPairing(store: Store, owner: Owner, official: string, addr
         if (status === 429) throw new Refusal(429, value.error ?? '试得太多了，请稍后再试')
         const answer = value.ok === true
         if (known.size > 10_000) known.clear()
-        known.set(name, { answer, until: Date.now() + (answer ? KNOWN : UNKNOWN) })
+        known.set(name, { answer, until: performance.now() + (answer ? KNOWN : UNKNOWN) })
         return answer
       } catch (error) {
         // Who was known goes on listening while the service is away.

@@ -1,6 +1,6 @@
 import type { RecogSummary } from '../protocol/panel'
 import type { RecognizeReply, RecognizeRequest, SearchRequest } from '../protocol/recognition'
-import { clientAddress } from './address'
+import { shareOf } from './address'
 import { type Loose, Refusal, type Routes, readJson, textOf } from './http'
 import { type Found, runJob } from './jobs'
 import { places, queue } from './limits'
@@ -95,7 +95,7 @@ export function createRecognition(songs: Songs, spectra: Spectra, lyrics: Lyrics
   const routes: Routes = {
     'POST /api/recognize': (call) =>
       atOnce(
-        clientAddress(call.req),
+        shareOf(call.req),
         () => call.req.destroy(),
         async (complete) => {
           const { audio, meta } = await readJson<RecognizeRequest>(call, LIMIT)

@@ -21,7 +21,7 @@ export function shareRoutes(): Routes {
       const body = await readJson<{ text: string; fname: string }>(call, LIMIT)
       const text = textOf(body.text)
       if (!text) throw new Refusal(400, '没有内容')
-      const now = Date.now()
+      const now = performance.now()
       for (const [id, { until }] of texts) if (until <= now) texts.delete(id)
       const id = randomUUID()
       const name = textOf(body.fname).trim().slice(0, 120) || 'QiravoDJ制作文档.txt'
@@ -31,7 +31,7 @@ export function shareRoutes(): Routes {
     },
     [`GET ${PATH}/*`]: ({ path, res }) => {
       const found = texts.get(path.slice(PATH.length + 1))
-      if (!found || found.until <= Date.now()) throw new Refusal(404, '下载已过期，请重新生成')
+      if (!found || found.until <= performance.now()) throw new Refusal(404, '下载已过期，请重新生成')
       // Half a character, which a cut name may end in, cannot be encoded. Quotes and brackets would end the name early.
       const name = encodeURIComponent(Buffer.from(found.name).toString()).replace(
         /['()*]/g,

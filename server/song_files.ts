@@ -10,7 +10,7 @@ interface Folder {
   drive: number
   /** It and its files had been left alone for a while when it was read, so its time tells of every later change. */
   settled: boolean
-  /** When its files were last looked at, ms. */
+  /** When its files were last looked at, ms since the start. */
   read: number
   /** Everything in it, to see what was added within the same tick of the drive's clock. */
   names: string
@@ -44,9 +44,9 @@ export function createSongFiles(root: string, read: Reader, drive: Drive) {
     kept: Folder | undefined,
     restsUntil: number,
   ) {
-    const now = Date.now()
+    const now = performance.now()
     // Some clocks are ahead.
-    const isNew = (time: number) => time > now - UNSETTLED && time < now + UNSETTLED
+    const isNew = (time: number) => Math.abs(time - Date.now()) < UNSETTLED
     let settled = !isNew(stats.changed)
     const known = now < restsUntil ? kept?.names : undefined
     const { names, files: found, folders: within } = await read('list', join(root, path), KINDS, known)

@@ -96,7 +96,7 @@ export function createSpectra(dir: string, songs: Songs, spare: number) {
         // A drive that is away or full is no fault of the song.
         const isDrive =
           error instanceof Refusal || /^E[A-Z]+$/.test((error as NodeJS.ErrnoException).code ?? '')
-        failed.set(file, isDrive ? Date.now() + PAUSE : Number.POSITIVE_INFINITY)
+        failed.set(file, isDrive ? performance.now() + PAUSE : Number.POSITIVE_INFINITY)
         await forget(song.id).catch(() => {})
       }
       making.delete(file)
@@ -109,7 +109,7 @@ export function createSpectra(dir: string, songs: Songs, spare: number) {
       const file = fileOf(song)
       const table = await read(file)
       if (table) return table
-      if ((failed.get(file) ?? 0) > Date.now()) return undefined
+      if ((failed.get(file) ?? 0) > performance.now()) return undefined
       const at = waiting.findIndex((other) => other.file === file)
       if (at >= 0) waiting.push(...waiting.splice(at, 1))
       else if (!making.has(file)) waiting.push({ song, file })

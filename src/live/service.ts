@@ -1,4 +1,4 @@
-import type { LiveModeRequest } from '../../protocol/live'
+import type { LiveModeRequest, RelayStatus } from '../../protocol/live'
 import { _apiBaseSafe } from '../core/server/api_base'
 import { ask, serverAt } from '../core/server/ask'
 import { _isPrivate } from '../core/server/house'
@@ -26,8 +26,10 @@ export const askRelay = () =>
     asked = undefined
   }))
 
-async function readRelay() {
+async function readRelay(): Promise<Partial<RelayStatus>> {
   const { ok, status, value } = await ask(serverAt(relay()), 'GET /live/api/relay', { query: now(), ms: MS })
+  // Pages of another server hear nothing of the house.
+  if (status === 403) return {}
   if (!ok || !value) throw new Error(`HTTP ${status}`)
   return value
 }

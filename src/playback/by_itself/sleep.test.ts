@@ -37,13 +37,16 @@ test('at its time the music fades out and pauses; the volume comes back, as the 
   setItems([song('a')], 0)
   _plPlay(0)
   await sounds()
-  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] })
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date', 'performance'] })
   armSleep(15)
   expect(sleepText()).toBe('15:00')
   vi.advanceTimersByTime(15 * 60_000)
   expect(sleepText()).toBe('正在淡出')
   vi.advanceTimersByTime(5000)
   expect(_zvVolume).toBeCloseTo(0.3)
+  vi.setSystemTime(Date.now() - 3_600_000) // set right meanwhile
+  vi.advanceTimersByTime(1000)
+  expect(_zvVolume).toBeCloseTo(0.24)
   _setVolume(0.8, true) // the fade begins anew from there
   vi.advanceTimersByTime(9800)
   expect([playerAudio.paused, _zvVolume < 0.02]).toEqual([false, true])
@@ -53,7 +56,7 @@ test('at its time the music fades out and pauses; the volume comes back, as the 
 })
 
 test('another choice during the fade gives the volume back', () => {
-  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] })
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date', 'performance'] })
   armSleep(30)
   vi.advanceTimersByTime(30 * 60_000 + 6000)
   expect(sleepFading()).toBe(true)

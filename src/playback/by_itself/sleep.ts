@@ -78,7 +78,7 @@ export function armSleep(step: SleepStep = 0) {
 function due(): boolean {
   if (!deadline || Date.now() < deadline || fade) return false
   clearInterval(ticks)
-  fade = { from: _zvVolume, since: Date.now(), timer: window.setInterval(fadeOn, STEP_MS) }
+  fade = { from: _zvVolume, since: performance.now(), timer: window.setInterval(fadeOn, STEP_MS) }
   setStatus('⏱ 定时关闭：正在淡出…')
   sleepChanged()
   return true
@@ -86,8 +86,8 @@ function due(): boolean {
 
 function fadeOn() {
   if (!fade) return
-  // By the clock: timers of a hidden page are slow.
-  const done = Math.min(1, (Date.now() - fade.since) / FADE_MS)
+  // By the time that has passed: timers of a hidden page are slow, and the clock may be set back.
+  const done = Math.min(1, (performance.now() - fade.since) / FADE_MS)
   _setVolume(fade.from * (1 - done), false)
   if (done < 1) return
   _plPause()
@@ -98,7 +98,7 @@ function fadeOn() {
 
 /** The user has another volume now: the fade begins anew from there. */
 function fadeFrom(volume: number) {
-  if (fade) Object.assign(fade, { from: volume, since: Date.now() })
+  if (fade) Object.assign(fade, { from: volume, since: performance.now() })
 }
 
 /** The song has sounded to its last note. Tells whether the music ends with it. */

@@ -16,7 +16,7 @@ const EDGE_S = 8
 
 /** By song key: position and length in whole seconds, and when that was, in ms. */
 let _zvPosMap: Record<string, [number, number, number]> = {}
-let savedAt = 0
+let savedAt = Number.NEGATIVE_INFINITY
 
 const _zvPosFlush = () => void storeJson(KEY, _zvPosMap)
 
@@ -48,8 +48,8 @@ export function startResumePositions() {
   onPlayer('pause', _zvPosStore)
   onPlayer('seeked', _zvPosStore)
   onPlayer('timeupdate', () => {
-    if (Date.now() - savedAt <= EVERY_MS) return
-    savedAt = Date.now()
+    if (performance.now() - savedAt <= EVERY_MS) return
+    savedAt = performance.now()
     _zvPosStore()
   })
 }

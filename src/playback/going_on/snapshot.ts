@@ -70,7 +70,7 @@ interface PlaybackSnapshot {
   updatedAt: number
 }
 
-let savedAt = 0
+let savedAt = Number.NEGATIVE_INFINITY
 /** Nothing is written before the old snapshot was read, or the user has started something newer. */
 let mayWrite = false
 /** What the record has of this tab: song and second. */
@@ -125,8 +125,8 @@ function _plPlaybackSnapshot(withList = false): PlaybackSnapshot {
 /** Writes the snapshot; without `force` at most every 1.2 s. The whole list takes its time with thousands of songs:
  *  only pauses and the end of the page write it. */
 export function _plSavePlaybackState(force = false, withList = false) {
-  if (!mayWrite || (!force && Date.now() - savedAt < EVERY_MS)) return
-  savedAt = Date.now()
+  if (!mayWrite || (!force && performance.now() - savedAt < EVERY_MS)) return
+  savedAt = performance.now()
   known = place()
   const snapshot = _plPlaybackSnapshot(withList)
   storeJson(KEY, snapshot)

@@ -23,7 +23,7 @@ let rest = { day: '', sec: 0 }
 /** Time of the last progress event, 0 for none. */
 let last = 0
 let changed = false
-let savedAt = 0
+let savedAt = Number.NEGATIVE_INFINITY
 
 /** The local date, "2026-03-09". */
 export function _zvDayKey(ms = Date.now()) {
@@ -55,8 +55,8 @@ function _zvListenAdd(sec: number): number {
     rest.sec -= whole
     _zvListenDays[day] = secondsOf(day) + whole
     changed = true
-    if (Date.now() - savedAt > SAVE_MS) {
-      savedAt = Date.now()
+    if (performance.now() - savedAt > SAVE_MS) {
+      savedAt = performance.now()
       _zvListenSave()
     }
   }

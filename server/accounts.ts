@@ -4,7 +4,7 @@ import { promisify } from 'node:util'
 import type { AuthReply, Credentials, PasswordChange } from '../protocol/account'
 import { clientAddress, shareOf } from './address'
 import { type Call, nameOf, needsLogin, Refusal, type Routes, readJson, textOf } from './http'
-import { limit, queue } from './limits'
+import { limit, queue, soberNow } from './limits'
 import { type Market, SKIN_QUOTA } from './market'
 import type { Store } from './store'
 
@@ -28,9 +28,6 @@ const derive = promisify<string, Uint8Array, number, object, Buffer>(scrypt)
 const hashing = queue()
 const hashOf = (password: string, salt: Uint8Array) =>
   hashing(() => derive(password, salt, 32, { N: 2 ** 14, r: 8, p: 5 }))
-
-/** A clock that is a year ahead for a moment must not end every login: from the start on, time passes as it does. */
-const soberNow = () => Math.min(Date.now(), performance.timeOrigin + performance.now())
 
 const tokenHash = (token: string) => createHash('sha256').update(token).digest('hex')
 

@@ -27,7 +27,6 @@ import {
 } from './request'
 import { _big, _plIsBigLocal } from './sources/pieces'
 import { sourceOf } from './sources/source_of'
-import { ONLY_STREAMS } from './sources/whole'
 import { canStart } from './startable'
 
 // The one way in which an entry of the list becomes the current song:
@@ -130,7 +129,7 @@ function whyNever(item: PlaylistItem) {
   const megabytes = Math.max(1, Math.round((item.size ?? 0) / 1024 ** 2))
   if (item.bigLocalStub)
     return `⚠️ 这首歌较大（${megabytes}MB），刷新后本机没保留它的本地数据。请重新导入这个文件——导入后即可在 iPhone 上直接播放（SW 流化）；或点「⬆️ 上传」传到曲库后在线听。`
-  if (ONLY_STREAMS && _plIsBigLocal(item) && !_big(item))
+  if (_plIsBigLocal(item) && !_big(item))
     return '⚠️ 这首歌较大且不是 MP3：iPhone 上暂不支持本地播放（可点「⬆️ 上传」传到曲库后在线听）'
 }
 

@@ -3,7 +3,7 @@ import { idbPut, openDatabase } from '../core/db/db'
 import type { PlaylistItem } from '../songs/list'
 import { _specBytes } from './byte_source'
 import { _dlSegKey, _lfSegKey, _PL_SEG } from './chunks'
-import { mp3Frame } from './mp3'
+import { _mp3HeadInfo, mp3Frame } from './mp3'
 
 afterEach(() => vi.restoreAllMocks())
 
@@ -41,17 +41,26 @@ test('reads a span of bytes wherever the song lies, and over the network only wh
   expect(await _specBytes(online, 6_000_000, 6_000_010)).toBeNull()
 })
 
-test('finds the first real MP3 frame', () => {
-  const tag = [0x49, 0x44, 0x33, 4, 0, 0, 0, 0, 0, 20, 0xff, 0xfb, 0x90, 0, ...Array(16).fill(0)]
+test('finds the first real MP3 frame', async () => {
   // Reserved version, Layer II, bit rate 15, sample rate 3.
   const lies = [0xff, 0xeb, 0x90, 0, 0xff, 0xfd, 0x90, 0, 0xff, 0xfb, 0xf0, 0, 0xff, 0xfb, 0x9c, 0]
   const cases: [number[], object | null][] = [
     [[0xff, 0xfb, 0x90, 0], { off: 0, br: 128_000, sr: 44_100, spf: 1152, flen: 417 }],
     [[...lies, 0xff, 0xfb, 0x92, 0], { off: 16, br: 128_000, sr: 44_100, spf: 1152, flen: 418 }],
-    [[...tag, 0xff, 0xf3, 0x80, 0], { off: 30, br: 64_000, sr: 22_050, spf: 576, flen: 208 }],
+    [[0xff, 0xf3, 0x80, 0], { off: 0, br: 64_000, sr: 22_050, spf: 576, flen: 208 }],
     [[0xff, 0xe3, 0x18, 0], { off: 0, br: 8000, sr: 8000, spf: 576, flen: 72 }],
     [lies, null],
     [[...new TextEncoder().encode('RIFF....WAVE'), 0xff, 0xfb, 0x90, 0], null],
+    [[0xff, 0xf1, 0x50, 0x80, 0xff, 0xfb, 0x90, 0], null], // raw AAC
   ]
   for (const [bytes, head] of cases) expect(mp3Frame(new Uint8Array(bytes))).toEqual(head)
+
+  // Behind a tag of 200,000 bytes, whose cover looks like a frame.
+  const tagged = (...sound: number[]) => {
+    const tag = new Uint8Array(200_010)
+    tag.set([...new TextEncoder().encode('ID3'), 3, 0, 0, 0, 12, 26, 64, 0xff, 0xfb, 0x90, 0])
+    return _mp3HeadInfo({ name: 'tagged', file: new File([tag, new Uint8Array(sound)], 'x') })
+  }
+  expect((await tagged(0xff, 0xf3, 0x80, 0))?.head).toMatchObject({ off: 200_010, br: 64_000 })
+  expect(await tagged(...new TextEncoder().encode('fLaC'), 0xff, 0xfb, 0x90, 0)).toBeNull()
 })

@@ -10,11 +10,19 @@ export interface Mp3Head {
   head: { off: number; br: number; sr: number; spf: number; flen: number }
 }
 
-/** Finds the first MP3 frame in the song's first 64 KiB. */
+/** Length of an ID3v2 tag at the beginning, 0 without one. */
+export function _plId3v2Size(b: Uint8Array) {
+  if (b.length < 10 || String.fromCharCode(...b.subarray(0, 3)) !== 'ID3') return 0
+  const [flags = 0, ...size] = b.subarray(5, 10)
+  return 10 + size.reduce((sum, byte) => (sum << 7) | (byte & 127), 0) + (flags & 0x10 ? 10 : 0)
+}
+
+/** Finds the first MP3 frame in the 64 KiB behind the song's tag, which may hold a cover of any size. */
 export async function _mp3HeadInfo(item: PlaylistItem): Promise<Mp3Head | null> {
-  const bytes = await _specBytes(item, 0, 65536)
+  const tag = _plId3v2Size((await _specBytes(item, 0, 10)) ?? new Uint8Array())
+  const bytes = await _specBytes(item, tag, tag + 65536)
   const head = bytes && mp3Frame(bytes)
-  return head ? { head } : null
+  return head ? { head: { ...head, off: tag + head.off } } : null
 }
 
 /** Where the music begins, its mean bit rate, by which seconds become bytes, and whether the rate varies. `total`: bytes
@@ -37,16 +45,15 @@ async function frameCount(item: PlaylistItem, off: number) {
   return at > 0 && at + 12 <= bytes.length && view.getUint32(at + 4) & 1 ? view.getUint32(at + 8) : 0
 }
 
-/** The sniff itself: it judges the bytes, whatever the file is called. */
+/** The sniff itself: it judges the bytes behind the tag, whatever the file is called. */
 export function mp3Frame(b: Uint8Array): Mp3Head['head'] | null {
   const at = (i: number) => b[i] ?? 0
-  // Sound of other kinds holds the same bit patterns by chance.
-  if (/^(RIFF|FORM|fLaC|OggS|....ftyp)/s.test(String.fromCharCode(...b.subarray(0, 8)))) return null
-  let p = 0
-  // A tag's size is stored in four bytes of 7 bits each.
-  if (b.length > 10 && at(0) === 0x49 && at(1) === 0x44 && at(2) === 0x33)
-    p = 10 + ((at(6) & 127) << 21) + ((at(7) & 127) << 14) + ((at(8) & 127) << 7) + (at(9) & 127)
-  for (; p + 4 <= b.length; p++) {
+  // Sound of other kinds holds the same bit patterns by chance; the last of these is raw AAC.
+  if (
+    /^(RIFF|FORM|fLaC|OggS|....ftyp|\xff[\xf0\xf1\xf8\xf9])/s.test(String.fromCharCode(...b.subarray(0, 8)))
+  )
+    return null
+  for (let p = 0; p + 4 <= b.length; p++) {
     if (at(p) !== 0xff || at(p + 1) >> 5 !== 7) continue
     const version = (at(p + 1) >> 3) & 3
     const layer = (at(p + 1) >> 1) & 3

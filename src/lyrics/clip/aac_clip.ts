@@ -1,5 +1,6 @@
+import { _plId3v2Size } from '../../storage/mp3'
 import { aacRate, FREQ_OK } from './mp4_boxes'
-import { _plId3v2Size, type ClipSource, type Cut, readBytes } from './source'
+import { type ClipSource, type Cut, readBytes } from './source'
 
 const WINDOW = 1024 ** 2
 const FRAME_SAMPLES = 1024

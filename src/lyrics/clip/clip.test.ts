@@ -1,11 +1,12 @@
 import { expect, test, vi } from 'vitest'
+import { _plId3v2Size } from '../../storage/mp3'
 import { _plAacClip } from './aac_clip'
 import { flacClip } from './flac_clip'
 import { mp3Clip } from './mp3_clip'
 import { _mp4Desc } from './mp4_boxes'
 import { _plMp4Clip } from './mp4_clip'
 import { _plOggClip } from './ogg_clip'
-import { _plId3v2Size, _plNetSlice, _plRangeBytes, _plRangeFile, joinBytes, viewOf } from './source'
+import { _plNetSlice, _plRangeBytes, _plRangeFile, joinBytes, viewOf } from './source'
 import { _biquadCoeffs, enhanceVocal } from './vocal_filter'
 
 type Part = number[] | Uint8Array | string

@@ -1,4 +1,5 @@
-import { _plId3v2Size, type Clip, type ClipSource, joinBytes, readBytes, text4, viewOf } from './source'
+import { _plId3v2Size } from '../../storage/mp3'
+import { type Clip, type ClipSource, joinBytes, readBytes, text4, viewOf } from './source'
 
 // The bit rate of FLAC changes with the music, but each frame says which sample it begins with. The place is guessed,
 // looked at and guessed again, with a few small reads.

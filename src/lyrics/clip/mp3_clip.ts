@@ -1,5 +1,5 @@
-import { type Mp3Head, mp3Frame } from '../../storage/mp3'
-import { _plId3v2Size, type Clip, type ClipSource, readBytes, text4, viewOf, windowed } from './source'
+import { _plId3v2Size, type Mp3Head, mp3Frame } from '../../storage/mp3'
+import { type Clip, type ClipSource, readBytes, text4, viewOf, windowed } from './source'
 
 // Seconds become bytes by the bit rate. Where that changes within the song, browsers only guess the place when they
 // jump, by up to ten seconds in an hour, and count on exactly from there. The clip must hold what is heard: so it is

@@ -98,13 +98,6 @@ export function windowed(source: ClipSource, size: number) {
 export const text4 = (b: Uint8Array, at = 0) => String.fromCharCode(...b.subarray(at, at + 4))
 export const viewOf = (b: Uint8Array) => new DataView(b.buffer, b.byteOffset, b.byteLength)
 
-/** Length of an ID3v2 tag at the beginning, 0 without one. */
-export function _plId3v2Size(b: Uint8Array) {
-  if (b.length < 10 || !text4(b).startsWith('ID3')) return 0
-  const [flags = 0, ...size] = b.subarray(5, 10)
-  return 10 + size.reduce((sum, byte) => (sum << 7) | (byte & 127), 0) + (flags & 0x10 ? 10 : 0)
-}
-
 export function joinBytes(parts: readonly Uint8Array[]) {
   const whole = new Uint8Array(parts.reduce((sum, { length }) => sum + length, 0))
   let at = 0

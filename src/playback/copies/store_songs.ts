@@ -10,7 +10,7 @@ import { _lfMetaKey } from '../../storage/chunks'
 import { _opfRemove, _opfStoreLocalFile } from '../../storage/private_store'
 import { storedFile } from '../../storage/song_file'
 import { hasNewFile, liesIn, type Place, setFile, setUnsafe } from '../../storage/whereabouts'
-import { _plBigPrepare, forgetCut } from '../sources/pieces'
+import { forgetCut } from '../sources/pieces'
 import { forgetWays } from '../sources/source_of'
 
 // Stores the user's own files on this device, one after the other.
@@ -117,7 +117,6 @@ async function storeSong(item: PlaylistItem): Promise<Place | undefined> {
       return
     }
   }
-  await _plBigPrepare(item)
   // Without the song's id in a library: that one marks what may be cleared away as cache.
   if (Policy.bigFile !== 'sw-stream' && (await _opfStoreLocalFile(key, name, file.size, file)))
     return 'opfKey'

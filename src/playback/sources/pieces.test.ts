@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { Policy } from '../../core/platform/platform'
 import type { PlaylistItem } from '../../songs/list'
 import { _plBigFile, _plBigLocalRaw } from '../../storage/big_files'
@@ -50,10 +50,12 @@ test('a big MP3 is cut into pieces, and its bytes and seconds agree', async () =
   expect([last.size, last.type]).toEqual([30_000_000 - 2 * _BIG_LOCAL_SEG, 'audio/mpeg'])
 })
 
-test('the player gets piece after piece, and each once more when it cannot be read', async () => {
+test('an iPhone gets piece after piece, and each once more when it cannot be read', async () => {
   const item: PlaylistItem = { name: 'x', file: mp3(30_000_000), size: 30_000_000 }
-  expect(inPieces(item)).toBeNull()
   await _plBigPrepare(item)
+  expect(inPieces(item)).toBeNull()
+  Object.assign(Policy, { bigFile: 'sw-stream' })
+  onTestFinished(() => void Object.assign(Policy, { bigFile: 'auto' }))
   const source = inPieces(item) as Source
   const seen = [900]
   for (let at: number | null | undefined = 900; at != null; at = source.next?.()) {
@@ -68,12 +70,9 @@ test('the player gets piece after piece, and each once more when it cannot be re
   expect(source.failed?.(false)?.again).toBeUndefined()
 })
 
-test('a variable rate is cut only where it must be, and measured over the whole song', async () => {
+test('a variable rate is measured over the whole song', async () => {
   const item: PlaylistItem = { name: 'x', file: mp3(30_000_000, 100_000), size: 30_000_000 }
-  expect(await _plBigPrepare(item)).toBe(false)
-  Object.assign(Policy, { bigFile: 'sw-stream' })
   expect(await _plBigPrepare(item)).toBe(true)
-  Object.assign(Policy, { bigFile: 'auto' })
   expect(_big(item)?.fullDur).toBeCloseTo((100_000 * 1152) / 44100)
 })
 

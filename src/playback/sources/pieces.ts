@@ -10,8 +10,8 @@ import { releaseUrl } from '../../storage/when_left'
 import type { Source } from './source'
 import { streams } from './worker'
 
-// Where no service worker can stream a big MP3, the player gets it in pieces, each with an address of its own.
-// The song's bit rate turns bytes into seconds and back.
+// Where no service worker can stream a big MP3 to an iPhone, the player gets it in pieces, each with an address of its
+// own. The song's bit rate turns bytes into seconds and back. Each seam can be heard: other players get the whole file.
 
 /** Bytes of a piece; the last one is shorter. */
 export const _BIG_LOCAL_SEG = 12 * 1024 ** 2
@@ -31,7 +31,7 @@ interface BigSegInfo {
   urls: Record<number, string>
 }
 
-/** How songs are cut; null for those that cannot be: they are no MP3, or their rate varies. */
+/** How songs are cut; null for those that are no MP3. */
 const cuts = new WeakMap<PlaylistItem, BigSegInfo | null>()
 export const _big = (item: PlaylistItem): Readonly<BigSegInfo> | null | undefined => cuts.get(item)
 /** The song has another file now. */
@@ -40,8 +40,9 @@ export function forgetCut(item: PlaylistItem) {
   cuts.delete(item)
 }
 
-/** A big song of this device that the service worker does not stream. */
-export const _plIsBigLocal = (item: PlaylistItem) => _plBigLocalRaw(item) && !streams(item)
+/** A big song of this device that its player cannot take whole, and the service worker does not stream. */
+export const _plIsBigLocal = (item: PlaylistItem) =>
+  Policy.bigFile === 'sw-stream' && _plBigLocalRaw(item) && !streams(item)
 
 /** Learns how the song is cut; false when it cannot be. */
 export async function _plBigPrepare(item: PlaylistItem): Promise<boolean> {
@@ -55,11 +56,6 @@ export async function _plBigPrepare(item: PlaylistItem): Promise<boolean> {
     return false
   }
   const { off, br, varies = false } = rate
-  // Such pieces begin at guessed seconds: good enough only where the whole file is too much.
-  if (varies && Policy.bigFile !== 'sw-stream') {
-    _bc('bigPrepare variable rate')
-    return false
-  }
   const fullDur = Math.max(1, ((total - off) * 8) / br)
   cuts.set(item, { off, br, total, segBytes: _BIG_LOCAL_SEG, fullDur, varies, urls: {} })
   _bc(`bigPrepare ok br=${Math.round(br)} segs=${_plBigSegCount(item)}`)

@@ -52,6 +52,17 @@ test('the list marks the line that is sung, in its middle, and stays where the u
   expect(list().scrollTop).toBe(0)
 })
 
+test('a text is marked with its translation; without times there is nothing but the text, from its top', async () => {
+  const pair = (time: number, text: string) => [text, `${text} in English`].map((text) => ({ time, text }))
+  setLyrics({ lines: [pair(0, 'a'), pair(60, 'b'), pair(90, 'c')].flat() })
+  open()
+  const marked = () => [...document.querySelectorAll('.lyric-all-cur')].map((row) => row.textContent)
+  expect(marked()).toEqual(['01:00.0b', '01:00.0b in English'])
+  setLyrics({ lines: Array.from({ length: 60 }, (_, i) => ({ time: 0, text: `${i}` })) })
+  await expect.poll(() => list().scrollTop).toBe(0)
+  expect([marked(), list().textContent?.slice(0, 5), lyrics.sung]).toEqual([[], '01234', []])
+})
+
 test('a tap on a line makes it the one that is heard now', async () => {
   open()
   await userEvent.click(page.getByText('<b>13'))

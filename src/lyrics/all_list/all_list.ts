@@ -12,7 +12,7 @@ import { currentSongSec } from '../clock'
 import { _onRecogClick } from '../controls/recognise_button'
 import { searchLyrics } from '../controls/search'
 import { alignLyric } from '../lock_monitor'
-import { _lrcIdxAt, lyrics, lyricsChanged } from '../lyric_state'
+import { _lrcIdxAt, isTimed, lyrics, lyricsChanged } from '../lyric_state'
 import { _laFollow, _laScrollTo, startListScroll } from './scroll'
 
 const panel = () => part('#lyricsAllPanel')
@@ -20,10 +20,13 @@ const list = () => part('#lyricsAllList')
 const isOpen = () => isShown(panel())
 const rowAt = (i: number) => list().children[i] as HTMLElement | undefined
 
-/** The row that is marked as sung, -1 for none. */
+/** The place in `lyrics.sung` that is marked, -1 for none. */
 let _laCur = -1
+/** A text and its translation are sung together. */
+const rowsOf = (i: number) => list().querySelectorAll<HTMLElement>(`[data-time="${lyrics.sung[i]?.time}"]`)
+const sungRow = () => rowsOf(_laCur)[0]
 
-/** One row a line. Whoever looks at them has them centred anew. */
+/** One row a line. Whoever looks at them has them centred anew. Without times they are a text to read. */
 function buildLyricsAllList() {
   _laCur = -1
   part('#lyricsAllFind').hidden = !!lyrics.lines.length
@@ -34,28 +37,30 @@ function buildLyricsAllList() {
     none.textContent = '暂无歌词，请先识别或搜索'
     return list().replaceChildren(none)
   }
+  const isText = !isTimed()
   const rows = lyrics.lines.map(({ time, text }, i) => {
-    const row = copyOf('lyricAllRow')
+    const row = copyOf('lyricAllRow', isText ? 'p' : 'button')
     row.dataset.idx = String(i)
+    part('.la-text', row).textContent = text || '·'
+    if (isText) return row
     row.dataset.time = String(time)
     part('.la-time', row).textContent = fmtTime(time)
-    part('.la-text', row).textContent = text || '·'
     return row
   })
   list().replaceChildren(...rows)
-  _laPaint(_lrcIdxAt(currentSongSec()))
-  if (isOpen()) _laScrollTo(rowAt(_laCur))
+  if (isText) setStop(rows[0])
+  else _laPaint(_lrcIdxAt(currentSongSec(), lyrics.sung))
+  if (isOpen()) _laScrollTo(sungRow() ?? rows[0])
 }
 
 function _laPaint(idx: number) {
   for (const marked of list().querySelectorAll('.lyric-all-cur, .lyric-all-near'))
     marked.classList.remove('lyric-all-cur', 'lyric-all-near')
-  for (const near of [idx - 1, idx + 1]) rowAt(near)?.classList.add('lyric-all-near')
-  const row = rowAt(idx)
-  row?.classList.add('lyric-all-cur')
-  // One Tab leads to the line that is sung, the arrows to the others.
-  if (!list().contains(document.activeElement)) setStop(row)
+  for (const near of [idx - 1, idx + 1]) for (const row of rowsOf(near)) row.classList.add('lyric-all-near')
+  for (const row of rowsOf(idx)) row.classList.add('lyric-all-cur')
   _laCur = idx
+  // One Tab leads to the line that is sung, the arrows to the others.
+  if (!list().contains(document.activeElement)) setStop(sungRow())
 }
 function setStop(row?: HTMLElement) {
   for (const stop of list().querySelectorAll<HTMLElement>('[tabindex="0"]')) stop.tabIndex = -1
@@ -65,11 +70,11 @@ function setStop(row?: HTMLElement) {
 const FOLLOW_MS = 400
 
 function _laFollowTick() {
-  if (!isOpen() || lyrics.hidden || !lyrics.lines.length) return
-  const idx = _lrcIdxAt(currentSongSec())
+  if (!isOpen() || lyrics.hidden || !lyrics.sung.length) return
+  const idx = _lrcIdxAt(currentSongSec(), lyrics.sung)
   if (idx === _laCur) return
   _laPaint(idx)
-  _laFollow(rowAt(idx))
+  _laFollow(sungRow())
 }
 
 /** The line that the user hears now: the lyric moves so that it is the one. */
@@ -79,9 +84,8 @@ function align(time: number) {
 
 function onKey(e: KeyboardEvent) {
   if (!lyrics.lines.length) return
-  const row = document.activeElement?.closest<HTMLElement>('.lyric-all-item')
-  const at = row ? Number(row.dataset.idx) : _laCur
-  const to = rowFor(e, at, lyrics.lines.length)
+  const row = document.activeElement?.closest<HTMLElement>('.lyric-all-item') ?? sungRow()
+  const to = rowFor(e, row ? Number(row.dataset.idx) : -1, lyrics.lines.length)
   if (to === undefined) return
   e.preventDefault()
   const next = rowAt(to)
@@ -93,7 +97,7 @@ function onKey(e: KeyboardEvent) {
 const coversPage = () => panel().offsetWidth > pageSize().w / 2
 
 function _onLyricsListClick() {
-  if (lyrics.hidden) return setStatus('🔇 歌词已关闭，点「🎤 歌词 开」恢复后再查看')
+  if (lyrics.hidden) return setStatus('🔇 歌词已关闭，在设置里打开「歌词」后再查看')
   if (isOpen()) return closeAllList()
   showPanel(panel(), panel())
   if (coversPage() && layerOpen('playerPanel')) {
@@ -128,7 +132,7 @@ export function startAllList() {
   })
   panel().addEventListener('keydown', onKey)
   list().addEventListener('click', (e) => {
-    const row = (e.target as Element).closest<HTMLElement>('.lyric-all-item')
+    const row = (e.target as Element).closest<HTMLElement>('button')
     if (row) align(Number(row.dataset.time))
   })
   part('#lyricsAllClose').onclick = closeAllList

@@ -8,6 +8,7 @@ import { _plMp4Clip } from './mp4_clip'
 import { _plOggClip } from './ogg_clip'
 import { _plNetSlice, _plRangeBytes, _plRangeFile, joinBytes, viewOf } from './source'
 import { _biquadCoeffs, enhanceVocal } from './vocal_filter'
+import { wavClip } from './wav'
 
 type Part = number[] | Uint8Array | string
 const bytes = (...parts: Part[]) =>
@@ -257,4 +258,35 @@ test('the filter for voices takes the bass out and leaves silence alone', () => 
   // Ten times as loud at first, a kick is below the voice in the end.
   const end = (samples: Int16Array) => peak(samples.subarray(24_000))
   expect(end(enhanceVocal(tone(30, 3000), 48_000))).toBeLessThan(end(enhanceVocal(tone(1000, 300), 48_000)))
+})
+
+test.each([
+  {
+    name: '24 bits',
+    kind: 1,
+    bits: 24,
+    put: (view: DataView, at: number, n: number) => view.setInt16(at + 1, n, true),
+  },
+  {
+    name: '32 bits',
+    kind: 3,
+    bits: 32,
+    put: (view: DataView, at: number, n: number) => view.setFloat32(at, n / 32_767, true),
+  },
+])('WAV of $name: the stretch in 16', async ({ kind, bits, put }) => {
+  const size = bits / 8
+  const file = new DataView(new ArrayBuffer(44 + 300 * size))
+  const write = (at: number, text: string) => new Uint8Array(file.buffer).set(bytes(text), at)
+  write(0, 'RIFF....WAVEfmt ')
+  file.setUint32(16, 16, true)
+  file.setUint16(20, kind, true)
+  file.setUint16(22, 1, true)
+  file.setUint32(24, 100, true)
+  file.setUint16(34, bits, true)
+  write(36, 'data')
+  file.setUint32(40, 300 * size, true)
+  for (let i = 0; i < 300; i++) put(file, 44 + i * size, 100 * i)
+  const { data, b } = await wavClip(new Blob([file.buffer]), 1, 2)
+  const sound = new Int16Array(data.buffer, 44)
+  expect([sound.length, sound[0], sound.at(-1), b]).toEqual([100, 10_000, 19_900, 2])
 })

@@ -69,7 +69,8 @@ test('within a locked stretch the place is kept with the lock', () => {
   expect(seg.alignOffsetSec).toBeCloseTo(-15, 1)
 })
 
-test('who lets go beside the buttons, or pulls the lines back to their place, changes nothing', () => {
+test('who lets go beside the buttons, pulls the lines back to their place or only flicks, changes nothing', () => {
+  expect(pull(0, 3 * pitch(), { by: 'touch' })).toBe(true)
   pull(W / 2 - 20, 3 * pitch())
   pull(0, 3 * pitch(), { meanwhile: () => point('pointermove', 0, 4, 'mouse') })
   // The list was at its end, and the lines are back before the finger is.

@@ -46,6 +46,8 @@ export const draggingLyrics = () => drag !== null
 const SLACK = 7
 /** Whoever goes so far to the left at once opens the settings. */
 const [SWIPE_PX, SWIPE_MS] = [10, 200]
+/** Whoever aligns a lyric looks for the line. A finger that leaves sooner has only brushed the picture. */
+const FLICK_MS = 300
 
 const overlay = () => part('#lockOverlay')
 const hasSides = () => features.source === 'player'
@@ -93,7 +95,8 @@ function _onCanvasDragSeekDown(e: PointerEvent) {
     if (!mine(now)) return
     const was = drag
     letGo()
-    if (was && now.type === 'pointerup') release(was)
+    const isFlick = now.pointerType === 'touch' && now.timeStamp - e.timeStamp < FLICK_MS
+    if (was && now.type === 'pointerup') release(was, isFlick)
   }
   canvas.addEventListener('pointerup', end, { signal })
   canvas.addEventListener('pointercancel', end, { signal })
@@ -174,12 +177,12 @@ const isNear = (way: number) => Math.abs(way) <= pitch() / 4
 const changesNothing = ({ zone, scrollY, left, y, lastY }: DragSeek) =>
   zone === 'beside' || (!zone && isNear(scrollY) && (left || isNear(lastY - y)))
 
-function release(drag: DragSeek) {
+function release(drag: DragSeek, isFlick: boolean) {
   const { zone, at } = drag
   if (zone === 'edit') hooks.openLockEditor?.()
   else if (zone === 'lock') _onLockLyricsClick('picture')
   else if (zone === 'unlock') _plUnlockCurrentLyrics()
-  else if (!changesNothing(drag)) commitDragSeek(lyrics.sung[at])
+  else if (!isFlick && !changesNothing(drag)) commitDragSeek(lyrics.sung[at])
 }
 
 /** This line is heard now. */

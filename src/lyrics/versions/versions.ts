@@ -90,7 +90,8 @@ function entryText({ title, artist, source, duration, recommended }: LyricCandid
   return `${i + 1}. ${short || '?'} [${matchSrcName(source)}${length}${recommended ? ' 推荐' : ''}]`
 }
 
-const matchSrcName = (source: string) => (source === 'netease' ? '网易云' : 'LRCLib')
+/** `local`: an LRC file in the server's own folder. */
+const matchSrcName = (source: string) => ({ netease: '网易云', local: '曲库' })[source] ?? 'LRCLib'
 
 const candidateOf = (cid: unknown) => _match.cands.find((candidate) => String(candidate.cid) === String(cid))
 

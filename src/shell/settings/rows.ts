@@ -90,7 +90,7 @@ export function startRows() {
     flip(on) {
       showLyrics(on)
       setStatus(
-        on ? '🎤 歌词已开启，按当前播放位置精确对齐' : '🔇 歌词已关闭（记录保留，点「歌词 开」随时恢复）',
+        on ? '🎤 歌词已开启，按当前播放位置精确对齐' : '🔇 歌词已关闭（记录保留，打开「歌词」随时恢复）',
       )
     },
     changed: [_lyricsSwSync],

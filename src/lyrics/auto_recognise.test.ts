@@ -58,12 +58,21 @@ const attempt = async () => {
   await expect.poll(() => cloudAuto.pending).toBe(false)
 }
 
-test('songs get their lyric by themselves once that is switched on; three failures pause it', async () => {
+test('songs get their lyric by themselves once that is switched on; three without one pause it', async () => {
   songStarted(item)
   expect([autoOn(), autoText(), cloudAuto.nextAtWall > 0]).toEqual([false, '已暂停', true])
+  // Before the player is heard, too.
+  setSource('system')
   _onAutoLockClick()
+  setSource('player')
   expect(autoText()).toBe('5s')
-  for (let i = 0; i < 3; i++) await attempt()
+  // Music without words is asked again and again.
+  for (let i = 0; i < 4; i++) await attempt()
+  expect([autoOn(), cloudAuto.failCount]).toEqual([true, 1])
+  for (const name of ['b', 'c']) {
+    setItems([{ ...item, name }], 0)
+    await attempt()
+  }
   expect([autoOn(), status()]).toEqual([false, '🎧 连续 3 次没识别到，已暂停自动识别歌词；点识别按钮可恢复'])
   endAutoPause()
   expect(autoOn()).toBe(true)

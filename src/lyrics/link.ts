@@ -241,7 +241,7 @@ const answers: { [T in LinkMessage['type']]: (message: Extract<LinkMessage, { ty
   auto_lock_resumed: ({ next_at_audio }) => follow(true, next_at_audio),
   auto_lock_dj_mode({ msg }) {
     follow(false)
-    setStatus(`🎧 ${msg || '已进入纯DJ模式'}`)
+    if (features.source === 'system') setStatus(`🎧 ${msg || '已进入纯DJ模式'}`)
   },
   auto_lock_tick({ next_at_audio }) {
     setRecogIdle()

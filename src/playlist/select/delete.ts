@@ -1,5 +1,6 @@
 import { _zvDialog } from '../../core/dialog/dialog'
 import { setStatus } from '../../core/status/status'
+import { _plLocks } from '../../lyrics/locks'
 import { sleepTrackClear } from '../../playback/by_itself/sleep'
 import { _plCacheDeleteAsk, _plCacheDeleteKeys, _plCacheKeys } from '../../playback/copies/cache_delete'
 import { removeSongs } from '../../playback/copies/remove_songs'
@@ -25,11 +26,15 @@ export function _plDeleteSelected(keys: readonly string[] = [..._plSelected]) {
   const n = own.length
   const song = n === 1 && _plItems[indexOfKey(own[0] as string)]
   const which = song ? `「${_zvTitle(song) || song.name}」\n\n` : ''
+  const locked = own.filter((key) => _plLocks.get(key)?.segments.length).length
+  const lyrics = locked
+    ? `\n${n === 1 ? '它' : `其中 ${locked} 首`}锁定的歌词（连同手动修改）也会删掉，账号里的一起。`
+    : ''
   const also = copies.length ? `\n\n另外勾选的 ${copies.length} 首云端歌会删掉本机缓存（云端还在）。` : ''
   _zvDialog(
     n === 1 ? '✕ 从列表移除这首歌？' : `✕ 从列表移除这 ${n} 首？`,
     `${which}只从播放列表移出，不会删除手机/电脑里的原文件。
-「喜欢」「最近」里的记录会一起清掉；以后再听需要重新导入。${also}`,
+「喜欢」「最近」里的记录会一起清掉；以后再听需要重新导入。${lyrics}${also}`,
     ['移除', '取消'],
     [() => void carryOut(own, copies, skipped)],
   )

@@ -13,19 +13,19 @@ import { _opfList, entryAt, isHere, setGone, setUrl } from '../storage/whereabou
 import { NO_ID } from './copies/download'
 import { _plCloudCache } from './copies/download_cache'
 import { playOn } from './play'
-import { askToPlay, stillWanted } from './request'
+import { askToPlay, type PlayOptions, stillWanted } from './request'
 
 // Songs of libraries are heard at once while they load. Computers keep what they play; phones only what the user
 // downloads, so that the stream has the line for itself.
 
 const DIRECT_MS = 1200
 
-/** Plays a library's song: from this device if it is here, else as it comes. `auto` when nobody asked for it. */
-export async function _plPlayOnline(row: OnlineItem, auto = false) {
+/** Plays a library's song: from this device if it is here, else as it comes. */
+export async function _plPlayOnline(row: OnlineItem, options: PlayOptions = { tap: true }) {
   const { fkey: key, id, name, size } = row
   // A second tap, while the song plays and is being kept.
   if (_plCaching.has(key) && currentKey() === key && !playerAudio.paused) return
-  const request = askToPlay({ auto, tap: !auto })
+  const request = askToPlay(options)
   const lib = row._lib ?? LIB_ACTIVE
 
   /** From the list, if it is there: the play operation fetches its bytes, or streams what is gone. */
@@ -57,15 +57,17 @@ export async function _plPlayOnline(row: OnlineItem, auto = false) {
   // Another tap may have brought it into the list meanwhile.
   if (!stillWanted(request) || playEntry()) return
   const url = songUrl(row, id)
-  if (!append(entryAt({ name, size, oid: id, lib }, { url, online: true }))) return
-  // What follows by itself needs no word, and may follow a song that was skipped: that is said now.
-  if (!auto)
-    setStatus(
-      _TOUCH_DEV
-        ? '☁ 正在优先在线播放；频谱将按播放进度流式生成，需要离线听时点歌曲右侧 ⬇ 下载'
-        : '☁ 正在在线播放；频谱按播放进度流式生成（重复听后从本机缓存读取）',
-    )
-  if (!_TOUCH_DEV) void _plCloudCache(row, url)
+  request.heard = () => {
+    // What follows by itself needs no word, and may follow a song that was skipped: that is said now.
+    if (!options.auto)
+      setStatus(
+        _TOUCH_DEV
+          ? '☁ 正在优先在线播放；频谱将按播放进度流式生成，需要离线听时点歌曲右侧 ⬇ 下载'
+          : '☁ 正在在线播放；频谱按播放进度流式生成（重复听后从本机缓存读取）',
+      )
+    if (!_TOUCH_DEV) void _plCloudCache(row, url)
+  }
+  append(entryAt({ name, size, oid: id, lib }, { url, online: true }))
 }
 
 /** The song cannot play now: its library is not connected, and nothing of it is here. */

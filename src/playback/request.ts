@@ -2,7 +2,7 @@ import { _plKey } from '../songs/key'
 import { _plItems, type PlaylistItem } from '../songs/list'
 
 export interface PlayOptions {
-  /** The user tapped the song's row: a missing file may be asked for. */
+  /** The user tapped the song's row: a missing file may be asked for, and a library that is away is waited for. */
   tap?: boolean
   /** Nobody asked for this song: the one before it ended or failed. */
   auto?: boolean
@@ -17,8 +17,8 @@ export interface PlayRequest extends PlayOptions {
   pass?: boolean
   /** The user has paused while the old song faded out: this one only takes its place. */
   paused?: boolean
-  /** What follows once the song's source is in the player. */
-  sounds?: () => void
+  /** What follows once the song is heard. */
+  heard?: () => void
   /** Counts of the user's wishes, and of all, when this one came. */
   user: number
   all: number

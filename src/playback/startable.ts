@@ -3,6 +3,7 @@ import type { OnlineItem } from '../online/rows'
 import { _plKey } from '../songs/key'
 import { _plItems, indexOfKey, type PlaylistItem } from '../songs/list'
 import { hasPlace, isHere } from '../storage/whereabouts'
+import { outOfReach } from './reach'
 
 // Which songs can be heard at all.
 
@@ -20,14 +21,17 @@ export const canStart = (item: PlaylistItem) =>
 /** Where ▶ begins while no song is chosen. */
 export const firstToPlay = () => Math.max(0, _plItems.findIndex(canStart))
 
-/** The first of these keys whose song can start; '' for none. */
+/** The first of these keys whose song can start, else the first whose library may be back by then; '' for none. */
 export function firstStartable(keys: Iterable<string>): string {
   let items: Map<string, PlaylistItem> | undefined
+  let later = ''
   for (const key of keys) {
     // Most often the first one will do; only a long search pays for an index.
     const item = items ? items.get(key) : _plItems[indexOfKey(key)]
-    if (item ? canStart(item) : onlineRow(key)) return key
+    const song = item ? canStart(item) && item : onlineRow(key)
+    if (song && !outOfReach(song)) return key
+    if (song) later ||= key
     items ??= new Map(_plItems.map((entry) => [_plKey(entry), entry] as const).reverse())
   }
-  return ''
+  return later
 }

@@ -8,7 +8,6 @@ import {
   _plItems,
   _plShuffle,
   currentItem,
-  currentKey,
   indexOfKey,
   type PlaylistItem,
   playMode,
@@ -18,6 +17,7 @@ import { _plHistPrevKey, _plShufflePeekKey, _plShufflePick, emptyBag, headBack }
 import { _plNavIdx, _plPlay } from './play'
 import { _plPlayOnline } from './play_online'
 import { seekTo, songTime } from './position'
+import { outOfReach } from './reach'
 import { canStart, firstStartable, onlineRow } from './startable'
 
 // Next and previous walk the source sequence: the songs as the user saw them when starting one. Without it they walk
@@ -83,7 +83,7 @@ export function _plSrcPlayKey(key: string, auto = false): boolean {
     return true
   }
   const row = onlineRow(key)
-  if (row) void _plPlayOnline(row, auto)
+  if (row) void _plPlayOnline(row, { auto })
   return !!row
 }
 
@@ -108,7 +108,12 @@ function alongSource(dir: number, item: Named | undefined) {
 /** The next entry along the whole list. */
 function alongList(dir: number, from: Named | undefined) {
   const items = itemsInOrder()
-  for (const item of round(items, from ? items.indexOf(from) : -1, dir)) if (canStart(item)) return item
+  let later: PlaylistItem | undefined
+  for (const item of round(items, from ? items.indexOf(from) : -1, dir)) {
+    if (canStart(item) && !outOfReach(item)) return item
+    if (canStart(item)) later ??= item
+  }
+  return later
 }
 
 /** Moves along the source sequence; false without one, or when none of its songs can start. */
@@ -157,16 +162,6 @@ export function _plNextMarkKey(): string {
   const item = currentItem()
   const key = _plSrcPeekKey(1)
   return item && key === _plKey(item) ? '' : key
-}
-
-/** The next song that has not failed; '' when there is none. */
-export function nextAlive(): string {
-  const dead = new Set(_plItems.filter(({ _dead }) => _dead).map(_plKey))
-  const seq = hasSequence() ? (_plSrcKeys ?? []) : keysOfList()
-  const dealt = shuffles() && _plShufflePeekKey(seq)
-  if (dealt && !dead.has(dealt)) return dealt
-  const others = [...round(seq, seq.indexOf(currentKey()), 1)]
-  return firstStartable(others.filter((key) => !dead.has(key)))
 }
 
 /** The song that next will play, whatever the mode. */

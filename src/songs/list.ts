@@ -41,8 +41,6 @@ export interface PlaylistItem {
   _fullDur?: number
   /** Length estimated from the header, shown with "≈" only. */
   _durEst?: number
-  /** Its source could not be fetched: automatic steps pass over it until it is asked for again. */
-  _dead?: boolean
 }
 
 /** The one list that is played from and shown. Other code changes it through the functions below. */

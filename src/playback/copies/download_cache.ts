@@ -387,7 +387,8 @@ function retry(d: Download, why: string) {
   const count = (_plDlRetry.get(d.key) ?? 0) + 1
   if (count > _PL_RETRY_MAX) return giveUp(d, why, '网络恢复后')
   markDownload(d.key, { retries: count })
-  setStatus(`${why}，正在自动再试 ${count}/${_PL_RETRY_MAX}…`)
+  // Copies that the player makes by itself are no news, least of all while it says why there is no music.
+  if (d.manual) setStatus(`${why}，正在自动再试 ${count}/${_PL_RETRY_MAX}…`)
   listChanged()
   d.again = true
 }

@@ -41,7 +41,7 @@ export async function findElsewhere(
     // The entry stays one of this device's: the next start looks for its bytes again.
     streamsFrom(item, songUrl(item, oid))
     _bc(`hydrate ${found} → online`)
-    if (inPrivateStore && found !== 'locked') request.sounds = () => storeAgain(item)
+    if (inPrivateStore && found !== 'locked') request.heard = () => storeAgain(item)
     return true
   }
   if (!inPrivateStore) setGone(item, _plBigSize(item) > _BIG_LOCAL_MIN)

@@ -3,8 +3,9 @@ import { keep } from '../../core/db/kept'
 import { keepNewest, onStoredElsewhere, store, stored, storedJson } from '../../core/store'
 import { isRecord } from '../../core/text'
 import { listChanged } from '../../songs/events'
+import { _plPushRecent } from '../../songs/favourites'
 import { nameOfKey } from '../../songs/key'
-import { _plItems, currentKey, indexOfKey } from '../../songs/list'
+import { _plItems, currentItem, currentKey, indexOfKey } from '../../songs/list'
 import { _zvArtist, _zvTitle } from '../../songs/tags'
 import {
   _zvDayKey,
@@ -61,11 +62,13 @@ function _zvCountBump(key: string): number {
 
 /** The player sounds: counts its song, once until another one is counted. */
 export function _zvCountTick() {
+  const item = currentItem()
   const key = currentKey()
-  if (!key || key === counted) return
+  if (!item || key === counted) return
   counted = key
   _zvCountBump(key)
-  if (_zvRecentMode === 'top') listChanged()
+  _plPushRecent(item)
+  listChanged()
 }
 
 export function _zvCountSetMode(mode: string) {

@@ -3,8 +3,9 @@ import { event } from '../../core/events'
 import { setStatus } from '../../core/status/status'
 import { storedFlag, storeFlag } from '../../core/store'
 import { _plKey } from '../../songs/key'
-import { currentItem } from '../../songs/list'
+import { currentItem, type PlaylistItem } from '../../songs/list'
 import { _zvTitle } from '../../songs/tags'
+import { noteSkipped, skipped } from '../reach'
 import { _plNext, _plNextPeekKey } from '../transport'
 
 // A song that cannot be played is skipped, after a moment in which it may still recover. Three in a row are no
@@ -18,17 +19,9 @@ const MOST = 3
 
 export let _zvSkipBadOn = true
 export const skipBadChanged = event('skipBadChanged')
-/** Automatic skips since a song last sounded. */
-let streak = 0
 /** The song whose errors are counted. */
 let failing = { key: '', errors: 0 }
 let timer = 0
-
-/** Until when another way to the song is being tried: the decision waits for it. */
-let retryUntil = 0
-export function retryRuns(ms: number) {
-  retryUntil = ms && Date.now() + ms
-}
 
 interface Situation {
   enabled: boolean
@@ -67,8 +60,6 @@ function decideIn(ms: number, el: HTMLMediaElement, key: string) {
   timer = window.setTimeout(() => {
     const item = currentItem()
     if (!item || _plKey(item) !== key || el !== playerAudio) return
-    const wait = retryUntil - Date.now()
-    if (wait > 0 && el.error) return decideIn(Math.min(wait, AGAIN_MS), el, key)
     // A song that breaks off keeps its data, and what is left of it may even look as if it played.
     const broken = !!el.error
     const decision = _zvSkipBadDecide({
@@ -77,24 +68,34 @@ function decideIn(ms: number, el: HTMLMediaElement, key: string) {
       playing: !broken && !el.paused && el.readyState >= HTMLMediaElement.HAVE_FUTURE_DATA,
       readyState: broken ? 0 : el.readyState,
       hasNext: !!_plNextPeekKey(),
-      streak,
+      streak: skipped.length,
     })
-    if (decision === 'skip') {
-      streak++
-      setStatus(`⚠ 无法播放，已自动跳过：${_zvTitle(item)}`)
-      _plNext()
-    } else if (decision === 'trip') {
+    if (decision === 'skip') skip(item, '无法播放')
+    else if (decision === 'trip') {
       _zvSkipBadSet(false)
       setStatus('⚠ 连续 3 首无法播放，已停止自动跳过（可在设置里重开）')
     } else if (decision === 'last') setStatus('⚠ 这首歌无法播放（暂无下一首可跳过）')
   }, ms)
 }
 
+function skip(item: PlaylistItem, why: string) {
+  noteSkipped(item)
+  setStatus(`⚠ ${why}，已自动跳过：${_zvTitle(item)}`)
+  _plNext()
+}
+
+/** The current song's library does not give it, most often because its owner has removed it. The switch is about broken
+ *  files, and stays. */
+export function skipRefused(item: PlaylistItem, why: string) {
+  if (_zvSkipBadOn && skipped.length < MOST && _plNextPeekKey()) skip(item, why)
+  else setStatus(`⚠ ${why}：${_zvTitle(item)}`)
+}
+
 /** A song sounds: whatever failed before is forgiven. */
 function _zvSkipBadOk() {
   clearTimeout(timer)
   failing = { key: '', errors: 0 }
-  streak = retryUntil = 0
+  noteSkipped()
 }
 
 export function _zvSkipBadSet(on: boolean): boolean {
@@ -115,7 +116,7 @@ const __zvSkipBad = {
   decide: _zvSkipBadDecide,
   note: _zvSkipBadNote,
   ok: _zvSkipBadOk,
-  streak: () => streak,
+  streak: () => skipped.length,
 }
 
 declare global {

@@ -19,6 +19,7 @@ import { _plCheckBgMode, _plResumeClear, _plResumeDelayed } from '../going_on/re
 import { _zvPosForget } from '../going_on/resume_positions'
 import { _zvSoundGuard } from '../going_on/sound_guard'
 import { _zvCountTick } from '../heard/statistics'
+import { songHeard } from '../play'
 import { _plSyncPlayUi, currentSource, give } from '../player'
 import { seekTo, songLength } from '../position'
 import { _plNext } from '../transport'
@@ -31,6 +32,7 @@ export function startElementEvents() {
   onPlayer('play', started)
   onPlayer('play', joinSound)
   onPlayer('playing', _zvCountTick)
+  onPlayer('playing', songHeard)
   onPlayer('pause', paused)
   onPlayer('loadstart', () => {
     clearTimeout(end)

@@ -4,13 +4,13 @@ import { _runLog, _runLogMirror } from '../../core/runlog/runlog'
 import { setStatus } from '../../core/status/status'
 import { _plIdx, currentItem, type PlaylistItem } from '../../songs/list'
 import { isHere } from '../../storage/whereabouts'
-import { setLeftAt } from '../going_on/interrupted'
+import { setLeftAt, waitsForLibrary } from '../going_on/interrupted'
 import { _plPlay } from '../play'
 import { currentSource, give } from '../player'
 import { playerTime } from '../position'
 import type { Failure } from '../sources/source'
-import { _zvSkipBadNote, _zvSkipBadOn, retryRuns } from './auto_skip'
-import { _plDeadStrike } from './failing'
+import { _zvSkipBadNote, _zvSkipBadOn } from './auto_skip'
+import { libraryFailed } from './failing'
 
 // The player reports an error, or stays silent. The song's source knows what to try; the song goes on where it stood.
 
@@ -42,8 +42,9 @@ export function startErrors() {
   for (const type of ['playing', 'pause', 'error'] as const) onPlayer(type, () => clearInterval(slow))
 }
 
-/** Browsers try a broken line for half a minute before they report it. */
+/** Browsers try a broken line for half a minute before they report it, and one that hangs for ever. */
 const SLOW_MS = 5000
+const HANGS_MS = 30_000
 let slow = 0
 
 /** The song needs data that is not there yet. */
@@ -51,15 +52,13 @@ function waits(el: HTMLAudioElement) {
   clearInterval(slow)
   const item = currentItem()
   if (el.paused || playsStored() || (item && useStored(item, el.currentTime))) return
+  const since = Date.now()
   slow = window.setInterval(() => {
-    if (
-      el === playerAudio &&
-      !el.paused &&
-      !playsStored() &&
-      el.readyState < HTMLMediaElement.HAVE_FUTURE_DATA
-    )
-      setStatus('◌ 网络较慢，正在缓冲…')
-    else clearInterval(slow)
+    const stalls = el === playerAudio && !el.paused && el.readyState < HTMLMediaElement.HAVE_FUTURE_DATA
+    if (!stalls || playsStored() || waitsForLibrary) return clearInterval(slow)
+    setStatus('◌ 网络较慢，正在缓冲…')
+    // A song that has begun is worth some patience.
+    if (!item?.partial && (!el.played.length || Date.now() - since > HANGS_MS)) sourceFailed(true)
   }, SLOW_MS)
 }
 
@@ -117,25 +116,19 @@ export function sourceFailed(silent = false): boolean {
   return !!known
 }
 
-/** Looking up addresses may take as long. */
-const LOOK_UP_MS = 8000
-
-function goOn({ say, again, dead }: Failure, at: number) {
+function goOn({ say, again, asks }: Failure, at: number) {
   const source = currentSource()
   const el = playerAudio
   if (say) setStatus(say)
   if (!source) return
-  if (dead) return _plDeadStrike(source.item, 'error')
+  if (asks) return void libraryFailed(source, at)
   if (!again) return
   const go = () => {
     if (again.anew) playAnew(at)
     else give(source, again.at ?? at)
   }
   if (!again.ms) return go()
-  if (again.first) retryRuns(again.ms + LOOK_UP_MS)
-  setTimeout(async () => {
-    await again.first?.()
-    if (again.first) retryRuns(0)
+  setTimeout(() => {
     // Unless another song, element or start has taken over.
     if (currentSource() === source && el === playerAudio && el.error) go()
   }, again.ms)

@@ -1,58 +1,93 @@
-import { onPlayer } from '../../audio/element'
+import { onPlayer, playerAudio } from '../../audio/element'
 import { _runLog } from '../../core/runlog/runlog'
-import { ask } from '../../core/server/ask'
 import { setStatus } from '../../core/status/status'
-import { libraryOf } from '../../online/channels'
+import { _onlineBaseReady } from '../../online/bases'
 import { songChanging } from '../../songs/events'
-import { _plIdx, currentItem, type PlaylistItem } from '../../songs/list'
-import { songMissing } from '../play'
-import { _plNext, _plSrcPlayKey, nextAlive } from '../transport'
-import { _zvSkipBadOn, retryRuns } from './auto_skip'
+import type { PlaylistItem } from '../../songs/list'
+import { _zvTitle } from '../../songs/tags'
+import { silentFor, waitsForLibrary } from '../going_on/interrupted'
+import { playOn, songMissing } from '../play'
+import { _plSyncPlayUi, currentSource, give } from '../player'
+import { askLibrary, outOfReach } from '../reach'
+import { askToPlay, playRequest, stillWanted } from '../request'
+import type { Source } from '../sources/source'
+import { _plFindItemByKey } from '../startable'
+import { _plNext, _plNextPeekKey } from '../transport'
+import { _zvSkipBadNote, _zvSkipBadOn, skipBadNow, skipRefused } from './auto_skip'
 
-// Songs that nobody has: they are dead until they are asked for again, and another one plays.
+// A song does not come from its library. What that one says decides what follows:
+//
+//   nothing ────────────► the next song that lies here plays; this one is waited for if there is none, or if the user
+//                         has tapped it
+//   why it refuses it ──► the next one plays
+//   that it has the song ► it is tried once more; then its file is broken
 
-const SKIP_MS = 400
-const ANSWER_MS = 3000
-const MOST = 3
-
-/** Dead songs skipped since one last sounded. A library that is offline as a whole is not run through. */
-let skipped = 0
+/** The user has chosen it in a list, and has not heard it yet. */
+let tapped: PlaylistItem | undefined
+/** Its library has it. */
+let sure: PlaylistItem | undefined
 
 export function startFailing() {
-  songChanging.on(() => retryRuns(0))
+  songChanging.on((item) => {
+    if (playRequest().tap) tapped = item
+    else if (item !== tapped) tapped = undefined
+    if (item !== sure) sure = undefined
+  })
   songMissing.on(() => _plNext())
   onPlayer('playing', () => {
-    skipped = 0
+    tapped = sure = undefined
+    if (waitsForLibrary) silentFor()
   })
 }
 
-/** Whether the song's library is there at all. A tunnel answers for one that is not, with a 502 and its kin. */
-const isThere = (item: PlaylistItem) =>
-  ask(libraryOf(item), 'GET /api/health', { ms: ANSWER_MS }).then(
-    ({ status }) => status < 502,
-    () => false,
-  )
+/** The current song has broken off at that second, or did not even begin. */
+export async function libraryFailed(source: Source, at: number) {
+  const { item } = source
+  const asked = source.address(0)
+  let [{ there, why }] = await Promise.all([askLibrary(source), _onlineBaseReady(true)])
+  // It may have moved.
+  if (!there && source.address(0) !== asked) ({ there, why } = await askLibrary(source))
+  _runLog('ofl', `there=${there} ${why} ${playerAudio.src.slice(0, 80)}`)
+  const { error, readyState } = playerAudio
+  if (currentSource() !== source || (!error && readyState >= HTMLMediaElement.HAVE_FUTURE_DATA)) return
+  if (!there) return goOnWithout(item, at, why)
+  if (!error) return // it is only slow
+  if (why) return skipRefused(item, why)
+  if (sure !== item) {
+    sure = item
+    give(source, at)
+  } else if (_zvSkipBadNote(playerAudio)) skipBadNow()
+  else setStatus('⚠️ 这首歌无法播放（文件可能已损坏），可点「下一首」')
+}
 
-/** The current song cannot be had from its library: the next one that can takes over. */
-export async function _plDeadStrike(item: PlaylistItem, why: string) {
-  if (item !== currentItem()) return
-  item._dead = true
-  _runLog('pl', `dead idx=${_plIdx} why=${why} name=${item.name.slice(0, 40)}`)
-  retryRuns(ANSWER_MS)
-  const songOnly = await isThere(item)
-  retryRuns(0)
-  if (item !== currentItem()) return
-  // Nothing is wrong with the others: it is skipped like any broken song.
-  if (songOnly) return _zvSkipBadOn || setStatus('⚠️ 这首歌无法播放（文件可能已损坏），可点「下一首」')
-  const next = nextAlive()
-  if (!next) return setStatus('⚠️ 队列里的歌都取不到文件（原曲库可能已下线）。请重新连接曲库或重新导入歌曲。')
-  if (!_zvSkipBadOn)
-    return setStatus('⚠️ 这首歌的文件取不到（原曲库可能已下线）。可点「下一首」，或重新连接曲库后再试。')
-  if (skipped >= MOST)
-    return setStatus(`⚠️ 连续多首都取不到文件，已暂停：${item.name.slice(0, 20)}。请检查曲库连接。`)
-  skipped++
-  setStatus(`⚠️ 取不到音频（曲库可能已下线），已跳过：${item.name.slice(0, 24) || '这首歌'}`)
-  setTimeout(() => {
-    if (currentItem() === item) _plSrcPlayKey(next, true)
-  }, SKIP_MS)
+function goOnWithout(item: PlaylistItem, at: number, why: string) {
+  const reason = why || (navigator.onLine ? '曲库连不上' : '没有网络')
+  const next = _plFindItemByKey(_plNextPeekKey())
+  if (_zvSkipBadOn && item !== tapped && next && !outOfReach(next)) {
+    setStatus(`◌ ${reason}：先播放这台设备上的歌`)
+    _plNext()
+  } else {
+    setStatus(`◌ ${reason}：连上后接着播放「${_zvTitle(item)}」`)
+    void waitFor(item, at)
+  }
+}
+
+const TRY_MS = 5000
+const LONG_MS = 600_000
+
+/** The song goes on when its library is back, unless the user pauses or wants another one. */
+async function waitFor(item: PlaylistItem, at: number) {
+  const source = currentSource()
+  const request = askToPlay({ auto: true, at })
+  const until = Date.now() + LONG_MS
+  silentFor('library')
+  _plSyncPlayUi(true)
+  const waits = () => waitsForLibrary && stillWanted(request)
+  while (source && waits() && Date.now() < until) {
+    await new Promise((resolve) => setTimeout(resolve, TRY_MS))
+    if (waits() && (await askLibrary(source)).there && waits()) return void playOn(item, request)
+  }
+  if (!waits()) return
+  silentFor()
+  _plSyncPlayUi(false)
 }

@@ -5,6 +5,7 @@ import { clamp } from '../../core/text'
 import { _plKey } from '../../songs/key'
 import { _plItems, currentItem, indexOfKey, type PlaylistItem } from '../../songs/list'
 import { loadFile } from '../../storage/song_file'
+import { askAgain } from '../reach'
 import { hasTheRest } from '../sources/part'
 import { _big, _plBigPrepare, _plIsBigLocal } from '../sources/pieces'
 import { sourceOf } from '../sources/source_of'
@@ -40,6 +41,7 @@ export function prepareNext() {
   if (whatFollows() !== 'next') return
   if (endSounds()) return // in the element that is to load the next song
   if (!playsStored() && !hasTheRest(playerAudio)) return // the song that sounds needs the line
+  if (lookedIn !== src) askAgain()
   looked = now
   lookedIn = src
   const key = _plNextPeekKey()

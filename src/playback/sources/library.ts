@@ -1,14 +1,10 @@
 import { playerAudio } from '../../audio/element'
-import { _runLog } from '../../core/runlog/runlog'
 import { _accName } from '../../core/server/account'
-import { _onlineBaseReady, ONLINE_BASE } from '../../online/bases'
 import { _zvPlayUrl, songUrl } from '../../online/channels'
 import type { PlaylistItem } from '../../songs/list'
 import { setUrl } from '../../storage/whereabouts'
 import type { Source } from './source'
 import { forPlayerOnly } from './tag_in_two'
-
-const RETRY_MS = 260
 
 const _oflIsOnline = (src: string) => src.includes('/api/online/file?')
 
@@ -17,29 +13,24 @@ export const forPlayer = (url: string) => (_oflIsOnline(url) ? url + forPlayerOn
 
 /** The song streams from its library, or from whatever web address its entry came with. */
 export function fromLibrary(item: PlaylistItem): Source {
-  let retried = false
+  let lost = false
   return {
     item,
     address() {
       // The saved list heals too: its addresses may be from before a login.
       if (!item.partial && item.url) setUrl(item, _zvPlayUrl(item.url))
-      const own = !item.url || (retried && item.lib)
+      const own = !item.url || (lost && item.lib)
       return forPlayer(own && item.oid ? songUrl(item, item.oid) : _zvPlayUrl(item.url ?? ''))
     },
-    /** The library may have moved: its address is looked up anew, once. */
+    /** From now on it is looked for where its library is now. */
     failed() {
       const { src, error } = playerAudio
       if (!_oflIsOnline(src)) return null
       const official = !item.lib || item.lib === 'official'
       if (official && error?.code === MediaError.MEDIA_ERR_SRC_NOT_SUPPORTED && !_accName())
         return { say: '⚠️ 官方曲库需要登录后播放：点「我的 → 登录」，或用配对码连自己的曲库' }
-      _runLog('ofl', `${retried ? 'giveup' : 'retry'} base=${ONLINE_BASE.slice(0, 60)} ${src.slice(0, 80)}`)
-      if (retried) return { dead: true }
-      retried = true
-      return {
-        say: '云端曲库连接不稳，正在换地址重试…',
-        again: { ms: RETRY_MS, first: () => _onlineBaseReady(true) },
-      }
+      lost = true
+      return { asks: true, stays: true }
     },
   }
 }

@@ -27,11 +27,10 @@ export interface Source {
 export interface Failure {
   /** What the user is told. */
   say?: string
-  /** The song is tried once more after `ms` and, if given, `first`: at the second `at` in place of where it stood, or
-   *  `anew`, in another way. */
-  again?: { ms: number; first?: () => Promise<unknown>; at?: number; anew?: boolean }
+  /** The song is tried once more after `ms`: at the second `at` in place of where it stood, or `anew`, in another way. */
+  again?: { ms: number; at?: number; anew?: boolean }
   /** Nothing to skip: what is here goes on, or waits for the network. */
   stays?: boolean
-  /** Nobody has the song. */
-  dead?: boolean
+  /** The song's library is asked for it. */
+  asks?: boolean
 }

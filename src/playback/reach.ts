@@ -1,0 +1,62 @@
+import { inTime } from '../core/server/in_time'
+import { isRecord } from '../core/text'
+import type { OnlineItem } from '../online/rows'
+import { _plKey } from '../songs/key'
+import type { PlaylistItem } from '../songs/list'
+import { isWholeHere } from '../storage/whereabouts'
+import type { Source } from './sources/source'
+
+// Songs that are out of reach now. Steps that lead to another song pass over them while there are others.
+
+/** Libraries that do not answer: the server starts anew, its drive is unplugged, or the phone has left the house. Each
+ *  with the song by which that was found out. */
+const away = new Map<string, Source>()
+/** Songs that were skipped since one last sounded. */
+export let skipped: readonly string[] = []
+export function noteSkipped(song?: PlaylistItem) {
+  skipped = song ? [...skipped, _plKey(song)] : []
+}
+
+const homeOf = (song: PlaylistItem | OnlineItem) =>
+  (song as PlaylistItem).lib || (song as OnlineItem)._lib || 'official'
+
+export const outOfReach = (song: PlaylistItem | OnlineItem) =>
+  (away.has(homeOf(song)) && !isWholeHere(song)) || (skipped.length > 0 && skipped.includes(_plKey(song)))
+
+const ANSWER_MS = 5000
+
+interface Answer {
+  /** The library is there. It may have the song no more. */
+  there: boolean
+  /** Its reason for not sending the song, in words for the user. */
+  why: string
+}
+
+/** Asks a song's library for it, as the player does. */
+export async function askLibrary(source: Source): Promise<Answer> {
+  const answer = await inTime(ANSWER_MS, (signal) => ask(source.address(0), signal)).catch(() => ({
+    there: false,
+    why: '',
+  }))
+  if (answer.there) away.delete(homeOf(source.item))
+  else away.set(homeOf(source.item), source)
+  return answer
+}
+
+async function ask(url: string, signal: AbortSignal): Promise<Answer> {
+  const reply = await fetch(url, { cache: 'no-store', signal })
+  const { ok, status, headers } = reply
+  const isText = /^(text\/html|application\/json)/.test(headers.get('content-type') ?? '')
+  const said: unknown = isText && (await reply.json().catch(() => null))
+  void reply.body?.cancel().catch(() => {}) // the player gets the song itself
+  return {
+    // A tunnel answers for a server that is gone, and a hotel's login page for all of them.
+    there: ok ? !isText : status < 500 && status !== 429,
+    why: (isRecord(said) && String(said.error ?? '')) || (ok ? '' : '曲库没有给出这首歌'),
+  }
+}
+
+/** Looks whether they are back. */
+export function askAgain() {
+  for (const source of away.values()) void askLibrary(source)
+}

@@ -201,7 +201,7 @@ test('a first look that fails late is told to who waits for it, and to nobody el
     rmSync(dir, { recursive: true })
   })
   const read = () => after(1100).then(() => Promise.reject(new Error('EIO')))
-  const songs = createSongs(dir, store, read)
+  const songs = createSongs(dir, store, read, () => {})
   // A rejection that nobody hears of would end the server.
   await expect(songs.update(true)).rejects.toThrow('硬盘')
 })

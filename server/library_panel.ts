@@ -6,7 +6,7 @@ import { clientAddress, isOfHouse } from './address'
 import { type Call, nameOf, Refusal, type Routes, readJson, sendJsonText, textOf } from './http'
 import { LIBRARY, type Locks } from './locks'
 import type { Owner } from './owner'
-import type { Song } from './song'
+import { keyOf } from './song'
 import type { Songs } from './songs'
 import type { Spectra } from './spectra'
 import type { Visitors } from './visitors'
@@ -38,9 +38,6 @@ export function libraryPanelRoutes({
   visitors,
   accounts,
 }: Parts): Routes {
-  /** The key by which players know a song. */
-  const keyOf = ({ name, size }: Pick<Song, 'name' | 'size'>) => `${name}|${size}`
-
   async function find(id: unknown) {
     if (!songs.get(textOf(id))) await songs.update()
     const song = songs.get(textOf(id))
@@ -129,7 +126,7 @@ export function libraryPanelRoutes({
       const name = nameOf(sent.name).trim()
       if (!name || name.length > 250) throw new Refusal(400, '歌名要 1~250 个字')
       const song = await find(sent.id)
-      songs.rename(song.id, name, () => locks.move(LIBRARY, keyOf(song), keyOf({ ...song, name })))
+      songs.rename(song.id, name)
       return { ok: true }
     },
     'GET /api/lib/lyric': async ({ query }) => {

@@ -13,6 +13,7 @@ import {
   sendJson,
   textOf,
 } from './http'
+import { keyOf, type Rekeyed } from './song'
 import type { Store } from './store'
 
 const LIMIT = 4 << 20
@@ -115,14 +116,22 @@ export function createLocks(store: Store) {
       const doc = { segments: old?.segments ?? [], cur, updatedAt }
       locks.write(scope, song, doc, !!lyric, Number.POSITIVE_INFINITY)
     },
-    /** The song has another name now. */
-    move(scope: string, from: string, to: string) {
-      const doc = locks.read(scope, from)
-      if (!doc || from === to) return
-      store.run('update or replace locks set song = ? where scope = ? and song = ?', to, scope, from)
-      sizes.delete(scope)
-      note(scope, from, null)
-      note(scope, to, doc.cur)
+    /** What is locked for a song stands under its new key too, in all accounts. */
+    follow(songs: readonly Rekeyed[]) {
+      for (const { song, before } of songs) {
+        const copied = store.run(
+          `insert into locks select scope, ?1, updated, doc from locks
+           where song = ?2 and scope in (select 'account ' || id from users union select ?3)
+           on conflict do update set updated = excluded.updated, doc = excluded.doc
+           where excluded.updated > locks.updated`,
+          keyOf(song),
+          before,
+          LIBRARY,
+        )
+        if (!copied) continue
+        sizes.clear()
+        note(LIBRARY, keyOf(song), locks.read(LIBRARY, keyOf(song))?.cur ?? null)
+      }
     },
     /** The library's own lyrics: when each was stored. `version` changes with them. */
     lyrics() {

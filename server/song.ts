@@ -23,6 +23,15 @@ export interface Song {
   mark: string
 }
 
+/** The key by which players know a song, here and in their own copies. */
+export const keyOf = ({ name, size }: Pick<Song, 'name' | 'size'>) => `${name}|${size}`
+
+/** A song that had another key before. */
+export interface Rekeyed {
+  song: Song
+  before: string
+}
+
 /** A song or lyric as it lies in the folder. */
 export type Entry = Pick<Song, 'path' | 'size' | 'mark'>
 

@@ -1,6 +1,6 @@
 import { basename } from 'node:path'
 import { nameOf } from './http'
-import { type Entry, newId, type Song, splitName } from './song'
+import { type Entry, keyOf, newId, type Rekeyed, type Song, splitName } from './song'
 import { CONTENT, type Store } from './store'
 
 type Row = { id: string; path: string; mark: string; title: string | null; gone: number }
@@ -11,15 +11,22 @@ const isAlike = (one: { mark: string } | null | undefined, other: Entry) =>
   one && contentOf(one.mark) === contentOf(other.mark)
 const titleOf = (path: string) => nameOf(splitName(basename(path))?.name) || '没有名字的歌'
 
+const songOf = ({ id, path, mark, title }: Omit<Row, 'gone'>): Song => {
+  const size = Number.parseInt(contentOf(mark), 10)
+  return { id, name: title ?? titleOf(path), size, path, mark }
+}
+
 const { compare } = new Intl.Collator('zh-CN', { numeric: true })
 /** Folder by folder, and by name within: files that were sent are called after their ids. */
 const placeOf = ({ path, name }: Song) => path.slice(0, path.lastIndexOf('/') + 1) + name
 const inOrder = (a: Song, b: Song) => compare(placeOf(a), placeOf(b)) || (a.id < b.id ? -1 : +(a.id > b.id))
 
 export type SongList = ReturnType<typeof createSongList>
+/** Is told of songs whose keys change, within the same transaction. */
+export type Follow = (songs: readonly Rekeyed[]) => void
 
 /** The songs in their order, and the database behind it, by which a file keeps its id. */
-export function createSongList(store: Store) {
+export function createSongList(store: Store, follow: Follow) {
   const songs = load().sort(inOrder)
   const byId = new Map(songs.map((song) => [song.id, song]))
   const byPath = new Map(songs.map((song) => [song.path, song]))
@@ -36,10 +43,7 @@ export function createSongList(store: Store) {
     )
     // The real order takes long, except when it is nearly there. The database would read most of itself several times.
     rows.sort(([, a], [, b]) => (a < b ? -1 : 1))
-    return rows.map(([id, path, mark, title]) => {
-      const size = Number.parseInt(contentOf(mark), 10)
-      return { id, name: title ?? titleOf(path), size, path, mark }
-    })
+    return rows.map(([id, path, mark, title]) => songOf({ id, path, mark, title }))
   }
 
   /** Touches only what is new in the list, and what goes. */
@@ -90,6 +94,7 @@ export function createSongList(store: Store) {
           for (const old of alike(file)) if (!old.gone && (await isThere(old.path))) taken.add(old.path)
 
       const come: Song[] = []
+      const rekeyed: Rekeyed[] = []
       store.atomic(() => {
         for (const file of files) {
           const { path } = file
@@ -102,8 +107,12 @@ export function createSongList(store: Store) {
           // Whoever gives the file another name names the song.
           const title = old && basename(old.path) === basename(path) ? old.title : null
           store.run('insert or replace into songs values (?, ?, ?, ?, 0)', id, path, mark, title)
-          come.push({ id, name: title ?? titleOf(path), ...file, mark })
+          const song = { id, name: title ?? titleOf(path), ...file, mark }
+          come.push(song)
+          const before = old ? keyOf(songOf(old)) : keyOf(song)
+          if (before !== keyOf(song)) rekeyed.push({ song, before })
         }
+        follow(rekeyed)
       })
       change(come)
     },
@@ -131,15 +140,16 @@ export function createSongList(store: Store) {
       store.run('delete from songs where id = ?', song.id)
       if (byId.get(song.id) === song) change([], [song])
     },
-    /** Gives a song another name. Its file keeps its own. `along`: what is stored under its name. */
-    rename(id: string, name: string, along: () => void) {
-      const song = byId.get(id)
-      if (!song) return
+    /** Gives a song another name. Its file keeps its own. */
+    rename(id: string, name: string) {
+      const old = byId.get(id)
+      if (!old || old.name === name) return
+      const song = { ...old, name }
       store.atomic(() => {
         store.run('update songs set title = ? where id = ?', name, id)
-        along()
+        follow([{ song, before: keyOf(old) }])
       })
-      change([{ ...song, name }])
+      change([song])
     },
   }
 }

@@ -6,7 +6,7 @@ import { createLooks } from './looks'
 import { markOf } from './reading'
 import { type Entry, type Song, UPLOADS } from './song'
 import { createSongFiles } from './song_files'
-import { createSongList } from './song_list'
+import { createSongList, type Follow } from './song_list'
 import type { Store } from './store'
 
 /** New songs stored together: each time the disk has to confirm them. */
@@ -24,8 +24,8 @@ export type Songs = ReturnType<typeof createSongs>
 /** The songs and lyrics below the music folder. What the database knows is there at once, and the look at the folder goes
  *  on behind. There is no watcher: each question sets off a look at the time of every folder, which tells what was added,
  *  renamed or removed, also on drives of other machines. */
-export function createSongs(root: string, store: Store, read: Reader) {
-  const list = createSongList(store)
+export function createSongs(root: string, store: Store, read: Reader, follow: Follow) {
+  const list = createSongList(store, follow)
   const drive = createDrive(root, list)
   const files = createSongFiles(root, read, drive)
   const looks = createLooks({ list, drive, files, refresh })

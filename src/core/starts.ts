@@ -13,6 +13,7 @@ import { startRunLog } from './runlog/runlog'
 import { startAccount } from './server/account'
 import { startApiBase } from './server/api_base'
 import { startTvZoom } from './platform/tv_zoom'
+import { startSliders } from './slide'
 import { startStatus } from './status/status'
 import { startTrials } from './trial'
 
@@ -32,6 +33,7 @@ export const coreStarts = {
   startStatus,
   startLayout,
   startViewportRecord,
+  startSliders,
   startPinyin,
   startTrials,
 }

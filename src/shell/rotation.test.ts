@@ -52,25 +52,6 @@ test.for([true, false])('a lock that is granted late; still wanted: %s', async (
   expect([_isRot90(), _rotReal, unlock.mock.calls.length]).toEqual([false, wanted, wanted ? 0 : 1])
 })
 
-test('on the turned page a slider follows the finger', async () => {
-  system(() => Promise.reject())
-  startRotation()
-  await _rotApply(true)
-  const slider = document.createElement('input')
-  Object.assign(slider, { type: 'range', min: '-12', max: '12', step: '0.5', setPointerCapture() {} })
-  slider.style.cssText = 'position: fixed; top: 50px; left: 50px; width: 216px; margin: 0'
-  document.body.append(slider)
-  const heard = vi.fn()
-  slider.oninput = heard
-  const { top, left } = slider.getBoundingClientRect()
-  const values = [8, 58, 208, 300].map((way, i) => {
-    const at = { bubbles: true, pointerType: 'touch', clientX: left + 5, clientY: top + way }
-    slider.dispatchEvent(new PointerEvent(i ? 'pointermove' : 'pointerdown', at))
-    return slider.value
-  })
-  expect([values, heard.mock.calls.length]).toEqual([['-12', '-6', '12', '12'], 3])
-})
-
 test('the choice comes back at the next start, and can be taken back where the body is not turned', async () => {
   system(() => Promise.reject())
   startRotation()

@@ -1,11 +1,10 @@
 import { event } from '../core/events'
 import { happenedIn } from '../core/layers'
 import { resize } from '../core/layout/layout'
-import { _isRot90, _rotRect, _rotXY, isLandscape } from '../core/page'
+import { _isRot90, isLandscape } from '../core/page'
 import { _isAndroid, _isIOS, inPhoneApp } from '../core/platform/platform'
 import { setStatus } from '../core/status/status'
 import { storedFlag, storeFlag } from '../core/store'
-import { clamp } from '../core/text'
 import { switchRow } from './settings/row'
 
 // Landscape for phones that do not turn by themselves. The system's own lock comes first; where it is refused the page's
@@ -20,7 +19,6 @@ const ANSWER_MS = 700
 const TURN_MS = 350
 const TAP_MS = 450
 const TAP_PX = 22
-const THUMB = 16
 /** Whoever taps there three times means something else. */
 const NO_TAPS = 'button, input, select, textarea, .pl-item, .mb-card, .abt-ver'
 
@@ -128,32 +126,6 @@ function onTouchEnd(e: TouchEvent) {
   else toggle()
 }
 
-/** Browsers judge on the unturned screen whether a finger moves along a slider, and let it go: here it is led. */
-function onSliderDown(e: PointerEvent) {
-  const slider = e.target
-  if (!_isRot90() || e.pointerType === 'mouse' || !(slider instanceof HTMLInputElement)) return
-  if (slider.type !== 'range' || slider.disabled) return
-  const [low, high] = [Number(slider.min || 0), Number(slider.max || 100)]
-  const stop = new AbortController()
-  const tell = (type: string) => slider.dispatchEvent(new Event(type, { bubbles: true }))
-  const lead = (to: PointerEvent) => {
-    const { left, width } = _rotRect(slider.getBoundingClientRect())
-    const share = clamp((_rotXY(to).x - left - THUMB / 2) / (width - THUMB), 0, 1)
-    const before = slider.value
-    slider.value = String(low + share * (high - low))
-    if (slider.value !== before) tell('input')
-  }
-  const end = () => {
-    stop.abort()
-    tell('change')
-  }
-  slider.setPointerCapture(e.pointerId)
-  slider.addEventListener('pointermove', lead, { signal: stop.signal })
-  for (const type of ['pointerup', 'pointercancel'] as const)
-    slider.addEventListener(type, end, { signal: stop.signal })
-  lead(e)
-}
-
 export function startRotation() {
   switchRow('rotRow', {
     on: () => wanted,
@@ -162,7 +134,6 @@ export function startRotation() {
     changed: [rotationChanged],
   })
   screen.orientation?.addEventListener('change', onScreenTurned)
-  document.addEventListener('pointerdown', onSliderDown)
   if (_isIOS || inPhoneApp) document.addEventListener('touchend', onTouchEnd, { passive: true })
   if (storedFlag(KEY)) void _rotApply(true)
 }

@@ -156,7 +156,7 @@ test('the line seeks up to its dead end, and says where', async () => {
   const bubble = () => part('#mbSeekBub').textContent?.replace(/\s+/g, '')
 
   point('#mbProgress', 'down', left + width - 10)
-  expect(line.className).not.toContain('seeking')
+  expect(line.className).not.toContain('drag')
   point('#mbProgress', 'down', left + width / 2)
   expect([value(), bubble(), vibrate.mock.calls.length]).toEqual([500, '1:40/3:20−1:40', 0])
   for (const [x, at] of [
@@ -170,7 +170,7 @@ test('the line seeks up to its dead end, and says where', async () => {
   // The start, a tenth passed, the dead end, a tenth passed.
   expect(vibrate.mock.calls).toEqual([[14], [8], [8], [8]])
   point('#mbProgress', 'up', left)
-  expect(line.className).not.toContain('seeking')
+  expect(line.className).not.toContain('drag')
 })
 
 test('the crossfade is told in the bar; held, the middle card asks for it', async () => {

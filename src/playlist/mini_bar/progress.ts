@@ -2,8 +2,9 @@ import { onPlayer, playerAudio } from '../../audio/element'
 import { setText } from '../../core/controls'
 import { _hapt } from '../../core/haptics'
 import { part } from '../../core/markup'
-import { _rotRect, _rotXY } from '../../core/page'
+import { pointIn } from '../../core/page'
 import { _TV_MODE } from '../../core/platform/platform'
+import { isHeld, letGo, slide } from '../../core/slide'
 import { _plFmt, clamp } from '../../core/text'
 import { seekTo, songLength, songTime } from '../../playback/position'
 import { songChanging, songSeeked } from '../../songs/events'
@@ -17,16 +18,15 @@ const START_PX = 12
 /** The line still opens: its width would put the press somewhere else. */
 const OPENING_MS = 320
 
-/** The finger on the line. */
-let seeking: {
-  id: number
-  /** The last tenth of the song that it felt, -1 before the first. */
+/** What a pointer on the line has felt and seen. */
+interface Seek {
+  /** The last tenth of the song, -1 before the first. */
   step: number
   /** The song's length; unknown for a moment while one song hands over to the next. */
   length: number
   /** At which end it is held. */
   end: '' | 'left' | 'right'
-} | null = null
+}
 
 const line = () => part('#mbProgress')
 
@@ -45,19 +45,20 @@ function paint(share: number) {
 }
 
 export function _mbSyncProgress() {
-  if (!seeking) {
+  if (!isHeld(line())) {
     const length = songLength()
     paint(length ? songTime() / length : 0)
   }
   _mbSyncXfZone()
 }
 
-function _mbSeekAt(e: PointerEvent) {
-  if (!seeking) return
-  const r = _rotRect(line().getBoundingClientRect())
-  const width = Math.max(1, r.width)
-  const most = Math.max(0, width - _MB_RSAFE)
-  const dx = clamp(_rotXY(e).x - r.left, 0, most)
+/** The last place that a seek reaches. */
+const mostOf = (width: number) => Math.max(0, width - _MB_RSAFE)
+
+function _mbSeekAt(seeking: Seek, e: PointerEvent) {
+  const { x, width } = pointIn(line(), e)
+  const most = mostOf(width)
+  const dx = clamp(x, 0, most)
   const end = dx <= START_PX ? 'left' : dx >= most - 0.5 ? 'right' : ''
   if (end && end !== seeking.end) _hapt(end === 'left' ? 14 : 8)
   seeking.end = end
@@ -81,7 +82,7 @@ function arrived() {
   next = null
 }
 
-function bubble(now: NonNullable<typeof seeking>, share: number, width: number) {
+function bubble(now: Seek, share: number, width: number) {
   now.length = songLength() || now.length
   const at = share * now.length
   setText(part('#mbSeekBubT'), now.length ? _plFmt(at) : `${Math.round(share * 100)}%`)
@@ -103,34 +104,31 @@ export function startProgress(openedAt: () => number) {
   if (_TV_MODE) el.removeAttribute('tabindex')
 
   el.addEventListener('pointerdown', (e) => {
-    const r = _rotRect(el.getBoundingClientRect())
-    const dead = _rotXY(e).x >= r.right - _MB_RSAFE
-    if (seeking || e.button || dead || !currentItem() || performance.now() - openedAt() < OPENING_MS) return
-    seeking = { id: e.pointerId, step: -1, length: 0, end: '' }
-    el.classList.add('drag', 'seeking')
-    el.setPointerCapture(e.pointerId)
-    _mbSeekAt(e)
-    e.preventDefault()
+    const { x, width } = pointIn(el, e)
+    if (x >= width - _MB_RSAFE || !currentItem() || performance.now() - openedAt() < OPENING_MS) return
+    const seeking: Seek = { step: -1, length: 0, end: '' }
+    slide(e, el, {
+      begin() {
+        const from = songTime()
+        return () => moveTo(from)
+      },
+      to: (now) => _mbSeekAt(seeking, now),
+      end: _mbSyncProgress,
+    })
     e.stopPropagation()
   })
-  el.addEventListener('pointermove', (e) => {
-    if (e.pointerId !== seeking?.id) return
-    _mbSeekAt(e)
+  el.addEventListener('keydown', (e) => {
+    if (!/^(Home|End)$/.test(e.key) || !songLength()) return
+    const { offsetWidth: width } = el
+    seekTo(e.key === 'Home' ? 0 : (songLength() * mostOf(width)) / width)
     e.preventDefault()
   })
-  const stopSeek = (e: PointerEvent) => {
-    if (e.pointerId !== seeking?.id) return
-    seeking = null
-    el.classList.remove('drag', 'seeking')
-    _mbSyncProgress()
-  }
-  for (const type of ['pointerup', 'pointercancel'] as const) el.addEventListener(type, stopSeek)
-
   for (const type of ['timeupdate', 'seeking', 'loadedmetadata', 'emptied'] as const)
     onPlayer(type, _mbSyncProgress)
   songSeeked.on(arrived)
   songSeeked.on(_mbSyncProgress)
   songChanging.on(() => {
     next = null
+    letGo(el) // it was meant for the old song
   })
 }

@@ -1,27 +1,23 @@
 import { onPlayer } from '../../audio/element'
 import { setText } from '../../core/controls'
 import { part } from '../../core/markup'
+import { isHeld, letGo } from '../../core/slide'
 import { _plFmt } from '../../core/text'
 import { seekTo, songLength, songTime } from '../../playback/position'
-import { listChanged, songSeeked } from '../../songs/events'
+import { listChanged, songChanging, songSeeked } from '../../songs/events'
 
 /** Values of the slider from its beginning to its end. */
 const STEPS = 1000
 const slider = () => part<HTMLInputElement>('#ppSeek')
 
-/** The user moves the slider. It keeps the focus afterwards, so that says nothing. */
-let dragging = false
-
 export function startSeekBar() {
-  slider().oninput = () => {
-    dragging = true
-    fill()
-  }
+  slider().oninput = fill
   slider().onchange = _plSeekChange
   for (const type of ['timeupdate', 'seeking', 'loadedmetadata', 'emptied'] as const)
     onPlayer(type, showProgress)
   // A song that was only laid ready has a place too.
   songSeeked.on(showProgress)
+  songChanging.on(() => letGo(slider())) // it was meant for the old one
   listChanged.on(showProgress)
 }
 
@@ -29,7 +25,7 @@ function showProgress() {
   const [at, length] = [songTime(), songLength()]
   setText(part('#ppCur'), _plFmt(at))
   setText(part('#ppDur'), _plFmt(length))
-  if (dragging) return
+  if (isHeld(slider())) return
   slider().value = String(length ? Math.round((at / length) * STEPS) : 0)
   fill()
 }
@@ -43,7 +39,6 @@ function fill() {
 }
 
 function _plSeekChange() {
-  dragging = false
   const length = songLength()
   if (length) seekTo((Number(slider().value) / STEPS) * length)
   else showProgress()

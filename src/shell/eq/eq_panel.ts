@@ -24,9 +24,10 @@ import { peqChanged } from '../../audio/peq'
 import { spectrumModeChanged, throughGraph } from '../../audio/spectrum_mode'
 import { setSlider, setText } from '../../core/controls'
 import { copyOf, part } from '../../core/markup'
-import { _rotRect, _rotXY } from '../../core/page'
+import { pointIn } from '../../core/page'
 import { whenAtRest } from '../../core/page_life'
 import { _TV_MODE, hasRemote } from '../../core/platform/platform'
+import { slide } from '../../core/slide'
 import { setStatus } from '../../core/status/status'
 import { clamp } from '../../core/text'
 import { makePopUp, type PopUp } from '../pop_up'
@@ -149,10 +150,9 @@ function makePreset(key: string) {
 }
 
 function valueFromEvent(track: HTMLElement, e: PointerEvent) {
-  const { top, height } = _rotRect(track.getBoundingClientRect())
+  const { y, height } = pointIn(track, e)
   const room = Math.max(1, height - 2 * END)
-  const y = clamp(_rotXY(e).y - top - END, 0, room)
-  return Math.round((_EQ_MAX - (y / room) * (_EQ_MAX - _EQ_MIN)) / STEP) * STEP
+  return Math.round((_EQ_MAX - (clamp(y - END, 0, room) / room) * (_EQ_MAX - _EQ_MIN)) / STEP) * STEP
 }
 
 function makeBand(name: string, i: number) {
@@ -160,23 +160,16 @@ function makeBand(name: string, i: number) {
   part('span', band).textContent = name
   const track = part('.eq-track', band)
   track.ariaLabel = name
-  const move = (e: PointerEvent) => _eqSetBand(i, valueFromEvent(track, e))
-  track.onpointerdown = (e) => {
-    if (e.button) return
-    e.preventDefault()
-    track.focus({ preventScroll: true }) // arrows go on where the finger left it
-    track.setPointerCapture(e.pointerId)
-    track.classList.add('drag')
-    move(e)
-  }
-  track.onpointermove = (e) => {
-    if (track.classList.contains('drag')) move(e)
-  }
-  track.onpointerup = track.onpointercancel = () => {
-    if (!track.classList.contains('drag')) return
-    track.classList.remove('drag')
-    setStatus(`🎚 均衡器：自定义 ${_eqCustom.map(fmt).join(' / ')} dB`)
-  }
+  track.onpointerdown = (e) =>
+    slide(e, track, {
+      upright: true,
+      begin() {
+        const before = _eqGainAt(i)
+        return () => _eqSetBand(i, before)
+      },
+      to: (now) => _eqSetBand(i, valueFromEvent(track, now)),
+      end: () => setStatus(`🎚 均衡器：自定义 ${_eqCustom.map(fmt).join(' / ')} dB`),
+    })
   track.ondblclick = (e) => {
     e.preventDefault()
     _eqSetBand(i, 0)

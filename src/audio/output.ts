@@ -22,8 +22,11 @@ const STEP_MS = 10
 
 /** The player's volume, 0 to 1. */
 export let _zvVolume = 1
-/** What the user last heard: it comes back when the sound is switched on again. */
+/** What the user last heard for a while: it comes back when the sound is switched on again. On its way down to 0 a slider
+ *  passes volumes that nobody has chosen. */
 let audible = 1
+let setAt = 0
+const RESTS_MS = 800
 export const isMuted = () => _zvVolume <= 0.001
 /** Each gain belongs to one context; another context gets another gain. */
 export let _volGain: GainNode | null = null
@@ -127,16 +130,22 @@ export function _applyVolume() {
 /** `save` for what the user chose; without it the volume holds for this page only. */
 export function _setVolume(v: number, save: boolean) {
   if (!Number.isFinite(v)) return
-  if (save && !isMuted()) audible = _zvVolume
+  const rested = performance.now() - setAt > RESTS_MS
+  if (save && rested && !isMuted()) audible = _zvVolume
   _zvVolume = clamp(v, 0, 1)
   if (save) {
+    setAt = performance.now()
     store(KEY, String(_zvVolume))
     volumeChosen(_zvVolume)
   }
   _applyVolume()
 }
 
-export const toggleMute = () => _setVolume(isMuted() ? audible : 0, true)
+export function toggleMute() {
+  if (isMuted()) return _setVolume(audible, true)
+  audible = _zvVolume
+  _setVolume(0, true)
+}
 
 /** Fades the song out that another one is to replace. True when it does: then switch 185 ms later. */
 export function _zvFadeOutNow(): boolean {

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { startElement } from '../../audio/element'
 import { _setVolume } from '../../audio/output'
 import { startVolumeBar } from './volume_bar'
@@ -27,11 +27,16 @@ test('slider, wheel and mute button follow the volume and set it', () => {
   expect(shown()).toEqual(['0', '0%', 'true'])
   mute.click()
   expect(shown()).toEqual(['98', '98%', 'false'])
-  _setVolume(0.6, true)
-  _setVolume(0, true) // by a key
+  const slideTo = (value: string) => {
+    slider.value = value
+    slider.dispatchEvent(new Event('input'))
+  }
+  vi.useFakeTimers({ toFake: ['performance'] })
+  onTestFinished(() => void vi.useRealTimers())
+  slideTo('60')
+  vi.advanceTimersByTime(1000)
+  for (const value of ['35', '1', '0']) slideTo(value)
+  expect(localStorage.getItem('zv_volume')).toBe('0')
   mute.click()
   expect(shown()).toEqual(['60', '60%', 'false'])
-  slider.value = '35'
-  slider.dispatchEvent(new Event('input'))
-  expect(localStorage.getItem('zv_volume')).toBe('0.35')
 })

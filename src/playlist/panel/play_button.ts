@@ -76,8 +76,8 @@ function _ppHoldSpeedInit(btn: HTMLElement) {
       setStatus(`⏩ 长按 2x 倍速试听（松手恢复 ${before}x）`)
     })
   }
-  const end = () => {
-    letGo()
+  const end = (e?: Event) => {
+    letGo(e)
     if (!held) return
     held = false
     swallow = true
@@ -92,7 +92,8 @@ function _ppHoldSpeedInit(btn: HTMLElement) {
   btn.addEventListener(
     'click',
     (e) => {
-      if (!swallow) return
+      // Let go beside the button there is none. Keys and the ball press it without a pointer.
+      if (!swallow || !e.detail) return
       swallow = false
       e.stopImmediatePropagation()
       e.preventDefault()

@@ -1,16 +1,21 @@
 import { setText } from './controls'
 
 const ARMED_MS = 3000
+/** Nobody has read the question yet. */
+const DOUBLE_MS = 350
 const ASKS = '确认删除？'
 
 /** What is deleted for good takes a second tap within three seconds, with nothing between them. */
 export function onSecondTap(button: HTMLElement, remove: () => void) {
   let disarm: (() => void) | null = null
-  button.onclick = () => {
+  let asked = 0
+  button.onclick = (e) => {
     if (disarm) {
+      if (e.detail && e.timeStamp - asked < DOUBLE_MS) return
       disarm()
       return remove()
     }
+    asked = e.timeStamp
     const { textContent, ariaLabel } = button
     const look = (text: string, label: string | null, on: boolean) => {
       setText(button, text)

@@ -1,4 +1,5 @@
 import { startLeaving } from './db/leaving'
+import { startDoubleTap } from './double_tap'
 import { startDebug } from './debug'
 import { startHeartbeat } from './diagnostics/heartbeat'
 import { startDiagnostics } from './diagnostics/snapshot'
@@ -19,6 +20,7 @@ import { startTrials } from './trial'
 
 export const coreStarts = {
   startPageLife,
+  startDoubleTap, // before whoever hears of taps
   startLeaving,
   startRunLog, // whatever fails later is found in it
   startBreadcrumbs,

@@ -1,0 +1,29 @@
+import { beforeEach, expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { _dialogClose, _zvDialog, _zvDialogEl } from './dialog/dialog'
+import { startDoubleTap } from './double_tap'
+
+beforeEach(() => {
+  _dialogClose()
+  startDoubleTap()
+})
+
+test('the second tap of a double tap neither answers a question that the first opened, nor hits what lay behind one', async () => {
+  const behind = document.createElement('button')
+  behind.style.cssText = 'position: fixed; inset: 0'
+  document.body.append(behind)
+  let [taps, answers] = [0, 0]
+  behind.onclick = () => {
+    taps++
+    _zvDialog('', 'text', ['yes'], [() => answers++])
+  }
+  await userEvent.dblClick(behind)
+  expect([taps, answers, !!_zvDialogEl]).toEqual([1, 0, true])
+  await userEvent.dblClick(_zvDialogEl?.querySelector('button') as Element)
+  expect([taps, answers, !!_zvDialogEl]).toEqual([1, 1, false])
+  // Keys and the program itself press as fast as they like.
+  behind.click()
+  _zvDialogEl?.querySelector('button')?.click()
+  behind.click()
+  expect([taps, answers]).toEqual([3, 2])
+})

@@ -15,6 +15,7 @@ import { startAutoSkip } from '../next/auto_skip'
 import { startElementEvents } from '../next/element_events'
 import { startErrors } from '../next/errors'
 import { _plPlay } from '../play'
+import { seekTo } from '../position'
 import { dragMix, releaseMix, startCrossfade, startMix } from './crossfade'
 import { currentMix } from './mix'
 import { setXfLength } from './settings'
@@ -80,6 +81,13 @@ test('with a sure tempo the next song waits for the beat, and the fade lasts who
   await fades()
   expect(state()).toMatchObject({ bpm: 120, dur: 4 })
   expect(state().phase).toBeGreaterThanOrEqual(0)
+})
+
+test('a jump while the mix is prepared keeps the song', async () => {
+  expect(startMix()).toBe(true)
+  seekTo(8)
+  await expect.poll(currentMix).toBe(null)
+  expect([_plIdx, playerAudio.paused]).toEqual([0, false])
 })
 
 test('a source that the second element cannot read ends the mix; the song plays on', async () => {

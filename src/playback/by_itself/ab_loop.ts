@@ -12,6 +12,8 @@ import { takeTurn, untilTurn } from './loop_turn'
 const CHECK_MS = 30
 /** Shorter loops would be a noise. */
 const LEAST_S = 0.2
+/** Nobody plays on that far behind B: the user has jumped there. */
+const BEYOND_S = 1
 /** The jump back comes this long before the song's end at the latest. */
 const BEFORE_END_S = 0.05
 
@@ -84,6 +86,11 @@ function watch() {
     const turn = own ? untilTurn(a, b) : null
     left = (turn ?? abB - heard.time()) * 1000
     if (left <= 2) {
+      // Whoever has forgotten the loop takes the player for broken.
+      if (left < -BEYOND_S * 1000)
+        setStatus(
+          `🔁 A-B 循环开着（${fmtTime(abA)} → ${fmtTime(abB)}）：要听别处，先到设置→A-B 循环→清除 A/B`,
+        )
       abLoops++
       if (!own || !takeTurn(a, b)) heard.seek(abA)
       abChanged()

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { _rt } from '../audio/chain'
 import { ensureAudioCtx } from '../audio/context'
 import { playerAudio, startElement } from '../audio/element'
@@ -8,6 +8,8 @@ import { startMicModeAsync, stopAudio } from '../audio/microphone'
 import { setRealTimeLabel, setSpecSrc, setSpectrumOn } from '../audio/spectrum_mode'
 import { everyFrame } from '../core/rest'
 import { startStatus } from '../core/status/status'
+import { setSpec } from './config'
+import { delayed } from './delay'
 import { pullFrame } from './frame_source'
 
 beforeEach(startStatus)
@@ -50,6 +52,19 @@ test('a chain without a signal is told; a pause and a wait for data are not', as
   expect(told()).not.toContain('持续无信号')
   pass(5000)
   expect(told()).toContain('持续无信号')
+})
+
+test('the picture waits for headphones that are heard late', () => {
+  const pass = ownTime()
+  setSpecSrc('rt')
+  setSpec({ avOffMs: 100 })
+  onTestFinished(() => void setSpec({ avOffMs: 0 }))
+  const seen = []
+  for (let i = 1; i <= 20; i++) {
+    pass(20)
+    seen.push(delayed(new Float32Array(64).fill(i))[0])
+  }
+  expect(seen.slice(-3)).toEqual([13, 14, 15])
 })
 
 test('the microphone is not opened anew while the user is still asked for it', async () => {

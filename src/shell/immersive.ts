@@ -47,7 +47,7 @@ export function _immEnter(force = false) {
     if (layerOpen('playerPanel')) askLayer('playerPanel', 'giveWay')
     if (settingsOpen()) setSettings(false)
   } else if (_immBusy()) return
-  entered = performance.now()
+  if (force) entered = performance.now()
   document.body.classList.add('zv-immersive')
   immersed()
 }

@@ -196,9 +196,11 @@ test('ten quiet seconds give the picture the screen, unless something is open', 
     return immersive()
   }
   expect([quiet(9900), quiet(10_000)]).toEqual([false, true])
+  expect([afterMove(0), afterMove(5)]).toEqual([true, false])
+  _immEnter(true)
   expect(afterMove(5)).toBe(true) // the hand only lets go of the mouse
   vi.advanceTimersByTime(2000)
-  expect([afterMove(0), afterMove(5)]).toEqual([true, false])
+  expect(afterMove(5)).toBe(false)
   expect(quiet(0)).toBe(false)
   const finger = (type: string) => part('#c').dispatchEvent(new PointerEvent(type, { bubbles: true }))
   finger('pointerdown')

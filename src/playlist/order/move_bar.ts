@@ -34,17 +34,16 @@ export function stepKeys(keys: readonly string[], marked: (key: string) => boole
   return moved
 }
 
-/** Whether each button has something to move. */
+/** Whether the selected songs can go up or down. */
 function movable() {
   const first = _plCurKeys.findIndex(isMarked)
-  const last = lastMarked(_plCurKeys)
-  return { found: first >= 0, up: first > 0, down: last < _plCurKeys.length - 1 }
+  return { up: first > 0, down: first >= 0 && lastMarked(_plCurKeys) < _plCurKeys.length - 1 }
 }
 
 function _plMovePaint() {
   const bar = barEl()
   const can = movable()
-  const on = _plSelMode && can.found && _plTab !== 'recent' && !_plQueryRaw
+  const on = _plSelMode && (can.up || can.down) && _plTab !== 'recent' && !_plQueryRaw
   if (!on && bar.contains(document.activeElement)) {
     const row = listEl().querySelector<HTMLElement>('.pl-item[tabindex="0"], .pl-item.active')
     ;(row ?? document.getElementById('plSearchInput'))?.focus({ preventScroll: true })

@@ -58,6 +58,11 @@ test('a held row begins the selection, and the click that ends the press takes n
   expect([..._plSelected]).toEqual(['s5|1'])
   row(5).click()
   expect([part('#plSelCount').textContent, _plSelMode]).toEqual(['已选 0 首', true])
+  const canMove = () => part('#plMoveBar').matches('.on')
+  row(5).click()
+  expect(canMove()).toBe(true)
+  part('#plSelAll').click() // whose bar would lie on the last rows for nothing
+  expect(canMove()).toBe(false)
 })
 
 test.each([

@@ -211,7 +211,7 @@ test('the crossfade is told in the bar; held, the middle card asks for it', asyn
   point('#stripVp', 'up', 150)
   part('.mb-mid').click()
   expect(part('#playerPanel').className).not.toContain('show')
-  expect(part('#status').textContent).toContain('现在不能开始过渡')
+  expect(part('#status').textContent).toContain('正在混音中')
   expect(_plKey(_plItems[_plIdx] as PlaylistItem)).toContain('A|')
 })
 

@@ -6,9 +6,11 @@ import { hasRemote } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { clamp } from '../../core/text'
 import { startMix } from '../../playback/crossfade/crossfade'
+import { currentMix } from '../../playback/crossfade/mix'
 import { canMix } from '../../playback/crossfade/settings'
 import { _plNext, _plPrev } from '../../playback/transport'
 import { _plItems } from '../../songs/list'
+import { MIXING } from '../mix_controls/mix_controls'
 import { _mbRenderCards, cards, headFor, songOnCard } from './cards'
 
 // The strip of three cards under the finger:
@@ -171,7 +173,8 @@ function mixNow(of: Press, card: HTMLElement) {
   if (mixes) {
     card.classList.add('holding')
     setTimeout(() => card.classList.remove('holding'), HELD_MS)
-  } else setStatus('⚠️ 现在不能开始过渡（需开交叉淡化 · 播放满 2 秒 · 至少两首）')
+  } else if (currentMix()) setStatus(MIXING)
+  else setStatus('⚠️ 现在不能开始过渡（需开交叉淡化 · 播放满 2 秒 · 至少两首）')
 }
 
 /** `open`: what a tap on the middle card does. */

@@ -92,6 +92,7 @@ function rowCard(
   return card
 }
 
+export const MIXING = '🎚 正在混音中…点 HUD 上的「跳过」可立即完成'
 const NEEDS_CHAIN = '当前是省电的音画分离模式，交叉淡化不生效；关闭「后台播放」后再选'
 
 function beatText() {
@@ -188,7 +189,7 @@ function startButton() {
   button.onclick = (e) => {
     e.preventDefault()
     if (card.takesClick()) return
-    if (currentMix()) return setStatus('🎚 正在混音中…点 HUD 上的「跳过」可立即完成')
+    if (currentMix()) return setStatus(MIXING)
     setStatus(
       startMix()
         ? '🎚 现在混音：等拍对齐后切到下一首'

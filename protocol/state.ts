@@ -7,6 +7,8 @@ export interface CloudSong {
   size: number
   /** Id in the library it came from, or "". */
   oid: string
+  /** That library: "official", "p:" and its code, or "c:" and its address; missing in older documents. */
+  lib?: string
 }
 
 export interface CloudLibrary {

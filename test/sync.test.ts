@@ -146,6 +146,24 @@ test.each([1, 2])(
   },
 )
 
+test('the account lists what its devices have together, but for what was removed', async () => {
+  const server = await startServer()
+  const [a, b, c] = (await devices(server, 3)) as [Handle, Handle, Handle]
+  await a.do('addSongs', 'x', 'y')
+  await b.do('addSongs', 'z')
+  for (const device of [a, b]) {
+    await device.do('login', 'listener')
+    await device.do('sync')
+  }
+  await a.do('removeSongs', 'x')
+  await a.do('sync')
+  await b.do('like', 'z')
+  await b.do('sync')
+  await c.do('login', 'listener')
+  await c.do('sync')
+  expect((await c.do('state')).songs.sort()).toEqual(['y|1', 'z|1'])
+})
+
 test('the list of songs goes to new devices, and stays empty where the user has emptied it', async () => {
   const server = await startServer()
   const [a, b, c] = (await devices(server, 3)) as [Handle, Handle, Handle]
@@ -171,17 +189,26 @@ test('the list of songs goes to new devices, and stays empty where the user has 
   expect([await songs(a), await songs(c)]).toEqual([[], ['x|1', 'y|8']])
 })
 
-test('who logs in on a device adds what it has to the account, and replaces nothing', async () => {
+test('an account finds its own marks on a device that others use too, and gets what was done without a login', async () => {
   const server = await startServer()
   const [a, b] = (await devices(server, 2)) as [Handle, Handle]
   await a.do('login', 'listener')
   for (const name of ['x', 'y']) await a.do('like', name)
+  await a.do('addLibrary', 'http://listener.test')
   await a.do('sync')
-  // Used without a login, and with another one, since then.
-  await b.do('like', 'z')
+
+  await b.do('like', 'before')
+  await b.do('addFile', 'file')
   await b.do('login', 'somebody else')
   await b.do('sync')
+  await b.do('addSongs', 'his')
+  await b.do('addLibrary', 'http://his.test')
+  await b.connect(false)
+  await b.do('like', 'not sent')
+  await b.do('play', 'not sent')
   await b.do('logOut')
+  await b.do('like', 'z')
+  await b.connect(true)
   let written = 0
   await b.page.route('**/api/state*', async (route) => {
     if (route.request().method() === 'PUT' && !written++) await b.do('like', 'meanwhile')
@@ -190,7 +217,49 @@ test('who logs in on a device adds what it has to the account, and replaces noth
   await b.do('login', 'listener')
   for (const device of [b, a]) await device.do('sync')
   const all = ['meanwhile|1', 'x|1', 'y|1', 'z|1']
-  for (const device of [a, b]) expect((await device.do('state')).liked).toEqual(all)
+  for (const device of [a, b])
+    expect(await device.do('state')).toMatchObject({
+      liked: all,
+      recent: [],
+      libraries: ['http://listener.test'],
+    })
+  // Files are there for everybody who uses the device, and stay there.
+  expect([(await a.do('state')).songs, (await b.do('state')).songs]).toEqual([[], ['file|1']])
+
+  await b.reload()
+  await b.do('logOut')
+  await b.do('login', 'somebody else')
+  await b.do('sync')
+  const his = {
+    liked: ['before|1', 'not sent|1'],
+    recent: ['not sent|1'],
+    libraries: ['http://his.test'],
+    songs: ['file|1', 'his|1'],
+  }
+  expect(await b.do('state')).toMatchObject(his)
+  await a.do('logOut')
+  await a.do('login', 'somebody else')
+  await a.do('sync')
+  expect(await a.do('state')).toMatchObject(his)
+})
+
+test('a login that has ended elsewhere ends here too, and what was done since arrives after the next one', async () => {
+  const server = await startServer()
+  const [a, b] = (await devices(server, 2)) as [Handle, Handle]
+  await a.do('login', 'listener')
+  await a.do('like', 'x')
+  await a.do('sync')
+  await b.do('login', 'listener')
+  await b.do('sync')
+  await a.do('changePassword', 'secret 2')
+  await b.do('like', 'y')
+  await b.do('sync')
+  await expect.poll(async () => (await b.do('state')).loggedIn).toBe(false)
+  await b.reload()
+  await b.do('like', 'z')
+  await b.do('login', 'listener', 'secret 2')
+  for (const device of [b, a]) await device.do('sync')
+  expect((await a.do('state')).liked).toEqual(['x|1', 'y|1', 'z|1'])
 })
 
 test('lyrics that were locked last count, whatever the clocks say', { timeout: 60_000 }, async () => {

@@ -4,6 +4,7 @@ import { setSource } from '../src/audio/features'
 import { openDatabase } from '../src/core/db/db'
 import { _accLoggedIn, startAccount } from '../src/core/server/account'
 import { startApiBase } from '../src/core/server/api_base'
+import { startWhose } from '../src/core/server/whose'
 import { startAll } from '../src/core/start'
 import { startStatus } from '../src/core/status/status'
 import { startLockSync } from '../src/lyrics/lock_sync'
@@ -21,24 +22,31 @@ import { onlineStarts } from '../src/online/starts'
 import { _plStatePull } from '../src/online/state_sync'
 import { removeSongs } from '../src/playback/copies/remove_songs'
 import { _startupRestore } from '../src/playback/copies/start_library'
-import { songStarted } from '../src/songs/events'
+import { storeAll } from '../src/playback/copies/store_songs'
+import { marksChanged, songStarted } from '../src/songs/events'
 import { _plLikedKeys, _plPushRecent, _plRecentKeys, _plToggleLike } from '../src/songs/favourites'
 import { _plKey } from '../src/songs/key'
 import { _plItems, setItems } from '../src/songs/list'
 import { songsStarts } from '../src/songs/starts'
 import { _plLibReady } from '../src/storage/library_ready'
 import { saveLibrary } from '../src/storage/library_record'
+import { listSettled, startRestore } from '../src/storage/restore'
+import { entryAt } from '../src/storage/whereabouts'
 
 const own = () => LIBS.filter((lib) => !lib.official)
 
 const device = {
   ready: () => Promise.all([openDatabase(), _plLibReady]).then(() => {}),
-  async login(name: string) {
-    const body = { name, password: 'secret 1' }
+  async login(name: string, password = 'secret 1') {
+    const body = { name, password }
     return (await _accAuth('login', body)) || (await _accAuth('register', body))
   },
   logOut,
-  sync: _plStatePull,
+  changePassword: (password: string) => _accAuth('passwd', { old: 'secret 1', new: password }),
+  async sync() {
+    await _plStatePull()
+    await listSettled()
+  },
   /** Tells whether the song is liked now. */
   like(name: string) {
     const song = { name, size: 1 }
@@ -63,8 +71,18 @@ const device = {
     librariesEdited('')
     return true
   },
+  /** Songs of a library; none of their bytes are here. */
   async addSongs(...names: string[]) {
     setItems([..._plItems, ...names.map((name) => ({ name, size: 1, oid: name }))])
+    marksChanged()
+    await saveLibrary()
+  },
+  /** A file of this device. */
+  async addFile(name: string) {
+    const item = entryAt({ name, size: 1 }, { file: new File(['x'], name) })
+    setItems([..._plItems, item])
+    await saveLibrary()
+    await storeAll([item])
     await saveLibrary()
   },
   /** A song of 8 bytes, of which 3 are here. */
@@ -108,7 +126,7 @@ export type Device = typeof device
 Object.assign(window, { device })
 
 startAll(
-  { startApiBase, startAccount, startStatus, startElement },
+  { startApiBase, startAccount, startWhose, startStatus, startElement, startRestore },
   { _startupRestore },
   songsStarts,
   onlineStarts,

@@ -13,6 +13,7 @@ import { startJankProbe } from './runlog/jank'
 import { startRunLog } from './runlog/runlog'
 import { startAccount } from './server/account'
 import { startApiBase } from './server/api_base'
+import { startWhose } from './server/whose'
 import { startTvZoom } from './platform/tv_zoom'
 import { startSliders } from './slide'
 import { startStatus } from './status/status'
@@ -30,6 +31,7 @@ export const coreStarts = {
   startDiagnostics,
   startApiBase,
   startAccount, // after the address: a login belongs to one
+  startWhose,
   startPlatform, // the classes that layout and styles go by
   startTvZoom,
   startStatus,

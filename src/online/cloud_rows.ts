@@ -1,4 +1,4 @@
-import { _accLoggedIn } from '../core/server/account'
+import { _accKnown } from '../core/server/account'
 import { LIB_ACTIVE, LIBS } from './registry'
 import { type OnlineItem, storedRows } from './rows'
 
@@ -29,7 +29,7 @@ export function _plCloudRowMap(): ReadonlyMap<string, OnlineItem> {
   }
   add(_plOnlineList)
   for (const { id, official } of LIBS) {
-    if ((id === LIB_ACTIVE && _plOnlineList.length) || (official && !_accLoggedIn())) continue
+    if ((id === LIB_ACTIVE && _plOnlineList.length) || (official && !_accKnown())) continue
     add(storedRows(id))
   }
   _plCloudMapCache = map

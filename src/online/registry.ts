@@ -3,6 +3,7 @@ import { event } from '../core/events'
 import { named } from '../core/server/account'
 import { _onlineBaseClean } from '../core/server/address'
 import { API_BASE, forThisServer } from '../core/server/api_base'
+import { own } from '../core/server/whose'
 import { stored, storedJson, storeJson } from '../core/store'
 import { isRecord } from '../core/text'
 import { _libDirectProbe } from './same_machine'
@@ -77,9 +78,9 @@ export const _libConnectedList = () =>
 /** Reads what is stored. `browsed`: the library that this page goes on with. */
 export function _libStoreLoad(browsed = '') {
   if (unsaved) return
-  const read = (key: string) =>
+  const read = (record: string) =>
     storedJson<Record<string, unknown> | null>(
-      key,
+      own(record),
       null,
       (value) => isRecord(value) && Array.isArray(value.libs),
     )
@@ -97,8 +98,18 @@ export function _libStoreLoad(browsed = '') {
   found = true
 }
 
+/** Another account's are to be read now. Who is new here knows the official one. */
+export function _libStoreAnew() {
+  LIBS = LIBS.filter(({ official }) => official)
+  LIB_CONNECTED = null
+  LIB_ACTIVE = ''
+  unsaved = false
+  found = true
+  _libStoreLoad()
+}
+
 export function _libStoreSave() {
-  unsaved = !keep(libStore(), { libs: LIBS, active: LIB_ACTIVE, connected: LIB_CONNECTED })
+  unsaved = !keep(own(libStore()), { libs: LIBS, active: LIB_ACTIVE, connected: LIB_CONNECTED })
 }
 
 /** False when there is no such library. An empty name restores the default one. */
@@ -122,11 +133,11 @@ interface LibraryTombstone {
   ts: number
 }
 export const _libTombLoad = (): LibraryTombstone[] =>
-  storedJson<unknown[]>(REMOVED, [], Array.isArray)
+  storedJson<unknown[]>(own(REMOVED), [], Array.isArray)
     .filter(isRecord)
     .map(({ url, ts }) => ({ url: _onlineBaseClean(url), ts: Number(ts) || 0 }))
     .filter(({ url, ts }) => url && ts && Date.now() - ts <= REMOVED_MS)
-const _libTombSave = (list: LibraryTombstone[]) => keep(REMOVED, list.slice(-REMOVED_MOST))
+const _libTombSave = (list: LibraryTombstone[]) => keep(own(REMOVED), list.slice(-REMOVED_MOST))
 
 function _libTombDrop(url: string) {
   const before = _libTombLoad()

@@ -1,4 +1,4 @@
-import { _accLoggedIn } from '../core/server/account'
+import { _accKnown } from '../core/server/account'
 import { _plOnlineList } from '../online/cloud_rows'
 import { type LoadNotice, loadNotice } from '../online/load_notice'
 import { _plOnlineFetch, _plOnlinePrimeFromCache } from '../online/online_list'
@@ -49,7 +49,7 @@ function whyEmpty() {
     const { text, tip, way } = loadNotice
     return listNotice([text], { tip, actions: way && ways[way] })
   }
-  if (!_accLoggedIn())
+  if (!_accKnown())
     return listNotice(['🔒 云端曲库需要登录后使用'], {
       tip: '未登录也能连接自己的曲库；本地音乐/频谱不受影响',
       actions: ways.login,

@@ -1,4 +1,5 @@
-import { _idbReq, idbGet } from '../core/db/db'
+import { _idbReq, idbGet, idbKeys } from '../core/db/db'
+import { own } from '../core/server/whose'
 import { store, stored } from '../core/store'
 import { _plKey, nameOfKey, sizeOfKey } from '../songs/key'
 import { _plItems, type PlaylistItem } from '../songs/list'
@@ -18,6 +19,7 @@ export interface SongLibraryEntry {
   lib?: string
   ext?: string
   kept?: PlaylistItem['kept']
+  others?: true
 }
 
 /** Songs whose bytes are being stored although the list does not hold them as songs of this device (a download under
@@ -28,12 +30,29 @@ export const startStoring = (entry: SongLibraryEntry) => void storing.set(entry.
 export const endStoring = (key: string) => void storing.delete(key)
 
 /** Every key that this page has restored or written. */
-const known = new Set<string>()
+let known = new Set<string>()
+
+const LIBRARY = 'library'
+/** The record that the play list belongs to: each account has one. */
+let record = LIBRARY
+/** The play list becomes that of the account in view. False when it is already. */
+export function openLibrary(): boolean {
+  if (record === own(LIBRARY)) return false
+  record = own(LIBRARY)
+  known = new Set()
+  return true
+}
 
 function libraryEntry(item: PlaylistItem): SongLibraryEntry {
-  const { name, file, size, oid = '', opfKey = '', lib, ext, kept } = item
+  const { name, file, size, oid = '', opfKey = '', lib, ext, kept, others } = item
   const entry = { key: _plKey(item), name, size: size || file?.size || 0, oid, opfKey }
-  return { ...entry, ...(lib && { lib }), ...(ext && { ext }), ...(kept && { kept }) }
+  return {
+    ...entry,
+    ...(lib && { lib }),
+    ...(ext && { ext }),
+    ...(kept && { kept }),
+    ...(others && { others }),
+  }
 }
 
 /** How many of the user's own songs this device had: the only thing that is left to know when the browser has
@@ -47,34 +66,36 @@ export async function saveLibrary(options?: IDBTransactionOptions) {
   await writeLibrary(options)
 }
 
-/** Songs that were removed leave the record, also when this page has not restored it yet. */
+/** Songs that were removed leave the record, also when this page has not restored it yet. A file is gone for the other
+ *  accounts as well; from a library they can have the song again. */
 export async function dropFromLibrary(keys: ReadonlySet<string>) {
   for (const key of keys) known.add(key)
+  const mine = record
+  const records = await idbKeys('meta', LIBRARY)
   await _idbReq('meta', 'readwrite', async (meta) => {
-    const before = await meta.get('library')
-    if (Array.isArray(before))
-      await meta.put(
-        before.filter((entry) => !keys.has(entry?.key)),
-        'library',
-      )
+    for (const name of records) {
+      const before = await meta.get(name)
+      const stays = (entry: SongLibraryEntry) => !keys.has(entry?.key) || (name !== mine && entry.oid)
+      if (Array.isArray(before)) await meta.put(before.filter(stays), name)
+    }
   })
 }
 
 /** The restore's own way to write, before the gate is open. */
 export async function writeLibrary(options?: IDBTransactionOptions) {
   const entries = ownEntries()
-  for (const { key } of entries) known.add(key)
+  // Another account may log in before it is written.
+  const [name, seen] = [record, known]
+  for (const { key } of entries) seen.add(key)
   keepSongs(entries.map(({ key }) => key))
   const all = await _idbReq(
     'meta',
     'readwrite',
     async (meta) => {
       // What this page has never seen was added by another tab, or the restore could not read it: it stays.
-      const before = await meta.get('library')
-      const others = Array.isArray(before)
-        ? before.filter((entry) => entry?.key && !known.has(entry.key))
-        : []
-      await meta.put([...entries, ...others], 'library')
+      const before = await meta.get(name)
+      const others = Array.isArray(before) ? before.filter((entry) => entry?.key && !seen.has(entry.key)) : []
+      await meta.put([...entries, ...others], name)
       return [...entries, ...others]
     },
     options,
@@ -83,7 +104,9 @@ export async function writeLibrary(options?: IDBTransactionOptions) {
 }
 
 function ownEntries() {
-  const entries = _plItems.filter((item) => !item.online).map(libraryEntry)
+  // What another account has from a library stays here no longer than it plays.
+  const isHeld = ({ online, others, kept, dirFile }: PlaylistItem) => !online && (!others || kept || dirFile)
+  const entries = _plItems.filter(isHeld).map(libraryEntry)
   const listed = new Set(entries.map(({ key }) => key))
   for (const [key, entry] of storing) if (!listed.has(key)) entries.push(entry)
   return entries
@@ -98,20 +121,28 @@ export function describesList(record: readonly SongLibraryEntry[]) {
     a.opfKey === b.opfKey &&
     a.lib === b.lib &&
     a.size === b.size &&
-    a.kept === b.kept
+    a.kept === b.kept &&
+    a.others === b.others
   return entries.length === record.length && entries.every((entry, i) => same(entry, record[i]))
 }
 
 /** Reads the record's elements as they are; none when there is no record yet. Rejects when it cannot be read. */
 export async function readLibrary(): Promise<unknown[]> {
-  const value = (await idbGet('meta', 'library')) ?? []
+  const value = (await idbGet('meta', record)) ?? []
   if (!Array.isArray(value)) throw new Error('the library record is no list')
   return value
 }
 
+/** The songs of all other accounts that were in view here. */
+export async function readOthers(): Promise<SongLibraryEntry[]> {
+  const names = (await idbKeys('meta', LIBRARY)).filter((name) => name !== record)
+  const lists = await Promise.all(names.map((name) => idbGet<unknown[]>('meta', name)))
+  return lists.flatMap((list) => list ?? []).flatMap((value) => asEntry(value) ?? [])
+}
+
 /** An element in its full form: older versions left ids and sizes out. Null when it names no song. */
 export function asEntry(value: unknown): SongLibraryEntry | null {
-  const { key, name, size, oid, opfKey, lib, ext, kept } = (value ?? {}) as Partial<SongLibraryEntry>
+  const { key, name, size, oid, opfKey, lib, ext, kept, others } = (value ?? {}) as Partial<SongLibraryEntry>
   if (typeof key !== 'string' || !key) return null
   const entry = {
     key,
@@ -125,6 +156,7 @@ export function asEntry(value: unknown): SongLibraryEntry | null {
     ...(lib && { lib: String(lib) }),
     ...(ext && { ext: String(ext) }),
     ...((kept === 'here' || kept === 'lost') && { kept }),
+    ...(others && { others: true as const }),
   }
 }
 

@@ -38,6 +38,8 @@ export const _accToken = () => (valid() && stored(TOKEN)) || ''
 export const _accName = () => (valid() && stored(NAME)) || ''
 /** A name alone is no login. */
 export const _accLoggedIn = () => _accToken() !== ''
+/** Libraries go by the name: they still send their songs when the login has expired. */
+export const _accKnown = () => _accLoggedIn() || _accName() !== ''
 
 /** Another tab has logged in or out. A login is told twice: its name comes after its token. */
 export const onLoginElsewhere = (run: () => void) => onStoredElsewhere([TOKEN, NAME], run)

@@ -101,7 +101,7 @@ function _plDropGhost(item: PlaylistItem) {
   const key = _plKey(item)
   if (_plRecentKeys.includes(key)) setRecent(_plRecentKeys.filter((other) => other !== key))
   saveLibrary().catch(() => {})
-  songsTakenOut()
+  songsTakenOut([key])
   listChanged()
   setStatus(`已从歌单移除「${item.name}」`)
 }

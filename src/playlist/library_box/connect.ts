@@ -1,5 +1,5 @@
 import { _zvDialog } from '../../core/dialog/dialog'
-import { _accLoggedIn } from '../../core/server/account'
+import { _accKnown } from '../../core/server/account'
 import { _onlineBaseClean } from '../../core/server/address'
 import { nameOf, setLink } from '../../core/server/api_base'
 import { setStatus } from '../../core/status/status'
@@ -69,7 +69,7 @@ export async function connectTyped(text: string): Promise<boolean> {
   const bare = text.replace(/[\s-]/g, '')
   if (/^\d{6}$/.test(bare)) return _libConnectByCode(bare)
   const url = _onlineBaseClean(text)
-  if (url && url === ONLINE_BASE && !_accLoggedIn()) return !_needLoginUi('官方曲库')
+  if (url && url === ONLINE_BASE && !_accKnown()) return !_needLoginUi('官方曲库')
   const lib = _libUpsert(url)
   if (lib) return connect(lib)
   setStatus(NO_CODE)

@@ -53,7 +53,7 @@ test('login, another password, logout', async () => {
   await userEvent.keyboard('one')
   await userEvent.fill(part('#accPwNew'), 'two two')
   await userEvent.keyboard('{Enter}')
-  await expect.poll(() => message()).toBe('✅ 密码已更新')
+  await expect.poll(() => message()).toMatch(/^✅ 密码已更新/)
   expect([sent.pop(), _accToken()]).toEqual([['passwd', { old: 'one', new: 'two two' }], 'after passwd'])
 
   part('#accLogoutBtn').click()

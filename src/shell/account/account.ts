@@ -6,7 +6,7 @@ import { isShown } from '../../core/panel'
 import { _accLoggedIn, _accName } from '../../core/server/account'
 import { chooseApi, chosenApi, inShell, nameOf } from '../../core/server/api_base'
 import { setStatus } from '../../core/status/status'
-import { _accAuth, accountChanged, accountSaid, logOut } from '../../online/account_session'
+import { _accAuth, accountChanged, accountSaid, EXPIRED, logOut } from '../../online/account_session'
 import { makePopUp, type PopUp } from '../pop_up'
 import { openRow } from '../settings/row'
 import { askForServer } from './server'
@@ -30,7 +30,8 @@ export function _openAccountPanel(message = '', toSongs = false) {
   _accFromCloud = toSongs
   panel().style.display = 'flex' // shells go by it
   popUp?.open()
-  _accMsg(message)
+  field('accName').value ||= _accName()
+  _accMsg(message || (hasExpired() ? EXPIRED : ''))
   // A phone brings up its keyboard: the card has its place by then.
   setTimeout(() => {
     if (!_accLoggedIn() && isShown(panel())) field('accName').focus()
@@ -38,6 +39,8 @@ export function _openAccountPanel(message = '', toSongs = false) {
 }
 
 const _accFloatClose = () => popUp?.close()
+
+const hasExpired = () => !_accLoggedIn() && _accName() !== ''
 
 function paint() {
   const known = _accLoggedIn()
@@ -49,6 +52,7 @@ function paint() {
     accRowUser: known,
   }))
     part(`#${id}`).hidden = !on
+  setText(part('#accRowLogin'), hasExpired() ? '登录已过期' : '登录')
   for (const id of ['accWho', 'accWho2']) setText(part(`#${id}`), _accName() || '--')
 }
 
@@ -93,7 +97,7 @@ async function changePassword() {
   const body = { old: field('accPwOld').value, new: field('accPwNew').value }
   if (!(await busy('accPwForm', () => _accAuth('passwd', body)))) return again('accPwOld')
   askPassword(false)
-  _accMsg('✅ 密码已更新')
+  _accMsg('✅ 密码已更新：其他设备和绑定的曲库要重新登录')
 }
 
 const onSubmit = (form: string, run: () => void) => {
@@ -125,7 +129,10 @@ export function startAccountPanel() {
   part('#accFloatMask').onclick = _accFloatClose
   part('#accFloatClose').onclick = _accFloatClose
   // Enter logs in, never registers.
-  onSubmit('accBoxGuest', () => void enter('login', '登录中…', '✅ 已登录（皮肤/收藏跟账号走）'))
+  onSubmit(
+    'accBoxGuest',
+    () => void enter('login', '登录中…', '✅ 已登录（喜欢、最近播放、歌单、曲库和锁定歌词跟账号走）'),
+  )
   part('#accRegBtn').onclick = () => void enter('register', '注册中…', '✅ 注册成功，已自动登录')
   panel().oninput = () => {
     if (part('#accMsg').textContent?.startsWith('⚠')) _accMsg('')

@@ -7,7 +7,7 @@ export type PageMessage =
   | { type: 'pick_candidate'; token: string; cid: string }
   | { type: 'expand_lyric_pool'; title: string }
   | { type: 'auto_lock_config'; enabled: boolean }
-  /** Whether it draws the frames. They come until it says no. */
+  /** Whether it draws the frames. They come until it says no. Who wants them is told what is sung, too. */
   | { type: 'frames'; wanted: boolean }
   /** Stretches of the server's audio clock in which it must not recognise by itself; kept for `ttl` seconds. */
   | { type: 'auto_lock_suppress'; ranges: [number, number][]; ttl: number }

@@ -12,6 +12,8 @@ export const measured = {
   source: 'system' as Source,
   /** The latest frame, as its producer delivered it; null counts as silence. */
   sysFrame: null as SpectrumFrame | null,
+  /** The desktop program hears another one on its computer: music, not only its own test tone. */
+  program: false,
 
   /** The smoothed bands. */
   spec: new Float32Array(FFT_BINS),
@@ -41,6 +43,12 @@ export function setSource(source: Source) {
   measured.source = source
   sourceChanged(source)
 }
+export function setProgram(heard: boolean) {
+  measured.program = heard
+}
+/** The picture follows other sound than the songs. */
+export const hearsOther = () => features.source === 'mic' || hearsProgram()
+export const hearsProgram = () => features.source === 'system' && features.program
 export function setFrame(frame: SpectrumFrame | null) {
   measured.sysFrame = frame
 }

@@ -1,7 +1,8 @@
 import { event } from '../core/events'
 import { _CAR_MODE, _isAndroid, _LITE_MODE, _TV_MODE, isComputer } from '../core/platform/platform'
 import { store, stored, storedFlag, storeFlag } from '../core/store'
-import { currentItem, type PlaylistItem } from '../songs/list'
+import { currentItem } from '../songs/list'
+import { hearsOther } from './features'
 
 // What the user has chosen about the spectrum. It lies with the sound, because the choice decides which way the song
 // takes to the speakers: the player asks here, the spectrum and the picture too.
@@ -49,9 +50,11 @@ export function setRealTimeLabel(on: boolean) {
  *  fades without clicks. */
 export const throughGraph = () => isComputer || _specSrc === 'rt'
 
+/** The song that the picture follows. */
+export const songDrawn = () => (hearsOther() ? undefined : currentItem())
+
 /** Songs that no library knows have no table, so with "decode" there is nothing to draw for them. */
-export const _specLocalLocked = (item: PlaylistItem | undefined = currentItem()) =>
-  _specSrc === 'decode' && !!item && !item.oid
+export const _specLocalLocked = (item = songDrawn()) => _specSrc === 'decode' && !!item && !item.oid
 
 export function startSpectrumMode() {
   const firstOnTv = _TV_MODE && stored(TV_DEFAULTS_SET) !== '1'

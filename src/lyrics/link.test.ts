@@ -1,11 +1,12 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startElement } from '../audio/element'
 import { features, setFrame, setSource } from '../audio/features'
+import { _spectrumOn } from '../audio/spectrum_mode'
 import { startApiBase } from '../core/server/api_base'
 import { startStatus } from '../core/status/status'
 import { setLeftAt } from '../playback/going_on/interrupted'
 import { setItems } from '../songs/list'
-import { clearLyrics } from './apply'
+import { clearLyrics, startApply } from './apply'
 import { currentSongSec, ruler } from './clock'
 import { recogUI } from './controls/recog_state'
 import { applyServerMessage, connectWS, link, lookFor } from './link'
@@ -34,6 +35,34 @@ test('frames fill the picture beside the computer’s own sound only, but always
   setFrame(null)
   hear({ type: 'level', frame: [1], at: 8 })
   expect([features.sysFrame, link.wsAudioTime]).toEqual([null, 8])
+})
+
+test('a resting player leaves the picture to the program that sounds beside it, and has its lyric again after ▶', () => {
+  startApply()
+  setSource('player')
+  hear({ ...lyric, audio_offset_sec: 60 })
+  const sound = (seconds: number, tone = false) => {
+    for (let i = 0; i < seconds * 10; i++) {
+      vi.mocked(performance.now).mockReturnValue(performance.now() + 100)
+      hear({ type: 'frame', spectrum: [0.5], tone })
+    }
+  }
+  sound(5, true)
+  sound(2)
+  sound(2, true)
+  sound(2)
+  expect(features.source).toBe('player')
+  sound(2)
+  expect([features.source, _spectrumOn, lyrics.title]).toEqual(['system', true, ''])
+  const other = { ...lyric, source: 'acr_auto', title: 'other', audio_offset_sec: 20 }
+  hear(other)
+  setLyrics({ userOffsetSec: 2 })
+  hear(other) // it is told again whenever the page comes back into sight
+  expect([lyrics.title, lyrics.userOffsetSec]).toEqual(['other', 2])
+  hear({ ...other, audio_offset_sec: 0 })
+  expect(currentSongSec()).toBe(0)
+  setSource('player')
+  expect([lyrics.title, currentSongSec()]).toEqual(['晴天', 60])
 })
 
 test('lyrics come on screen, at the second that they say or at the server’s', () => {

@@ -59,7 +59,9 @@ class Fake {
     if (preset.broken) throw new Error('broken')
     this.shown.push(preset.at)
   }
-  render() {
+  heard: ArrayLike<number> = []
+  render({ audioLevels }: Parameters<Visualizer['render']>[0] = { audioLevels: {} as never }) {
+    this.heard = audioLevels.timeByteArray ?? []
     if (this.fails) throw new Error('frame')
     this.renderer.time += 1 / 30
   }
@@ -117,6 +119,21 @@ test('the visual takes the place of the wave, and one that fails leaves it as it
   setItems([{ name: 'x', size: 1, oid: 'x' }], 0)
   disable()
   expect([milkActive(), _spectrumOn]).toEqual([false, true])
+})
+
+test('the visual hears the low and the high notes of the computer’s own sound', async () => {
+  await enable()
+  Object.assign(measured, { source: 'system', program: true })
+  const swings = (band: number) => {
+    measured.sysFrame = Float32Array.from({ length: 64 }, (_, i) => (i === band ? 1 : 0))
+    milkRender()
+    const { heard } = latest()
+    return Array.from(heard).filter((value, i) => value > 128 && Number(heard[i - 1]) <= 128).length
+  }
+  const [low, high] = [swings(6), swings(40)]
+  expect([low > 2 && low < 9, high > 150 && high < 260]).toEqual([true, true])
+  measured.program = false
+  expect(swings(6)).toBe(0)
 })
 
 test('the preset survives a lost graphics context, a renewed audio context, and a choice that cannot be loaded', async () => {

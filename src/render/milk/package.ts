@@ -22,7 +22,8 @@ export interface Visualizer {
   loadPreset(preset: MilkPreset, blend: number): Promise<void>
   loadExtraImages(images: object): void
   setRendererSize(width: number, height: number): void
-  render(): void
+  /** Of these samples, in place of what it is connected to. */
+  render(heard?: { audioLevels: Record<`timeByteArray${'' | 'L' | 'R'}`, ArrayLike<number>> }): void
   loseGLContext(): void
 }
 

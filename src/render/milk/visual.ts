@@ -1,7 +1,7 @@
 import { _rt, _rtSoundAlive, chainChanged } from '../../audio/chain'
 import { audioCtx, ctxResumed, ensureAudioCtx } from '../../audio/context'
 import { playerAudio } from '../../audio/element'
-import { features } from '../../audio/features'
+import { features, hearsProgram } from '../../audio/features'
 import { _plEnsureRealtime } from '../../audio/link'
 import { heardNode, linkSong } from '../../audio/tap'
 import { keep } from '../../core/db/kept'
@@ -15,6 +15,7 @@ import { clamp, isRecord } from '../../core/text'
 import { endTrial, trialStep } from '../../core/trial'
 import { isPlayable, presets, tryPreset } from './library'
 import { ensureLibs, type Renderer, type Visualizer } from './package'
+import { samplesOf } from './samples'
 
 // The canvas of the visual, the renderer that draws on it, and the sound that it hears.
 //
@@ -222,6 +223,13 @@ function connectTap() {
 
 // Frames
 
+/** What the page cannot connect the renderer to. */
+function computerSound() {
+  if (!hearsProgram() || !features.sysFrame) return
+  const heard = samplesOf(features.sysFrame)
+  return { audioLevels: { timeByteArray: heard, timeByteArrayL: heard, timeByteArrayR: heard } }
+}
+
 /** Draws one frame and moves the animation on. */
 export function milkRender() {
   if (!visual) return
@@ -229,7 +237,7 @@ export function milkRender() {
   if (renderer.gl.isContextLost()) return visual.waits ? undefined : renew(visual.ctx)
   const from = performance.now()
   try {
-    renderer.render()
+    renderer.render(computerSound())
     visual.failed = 0
   } catch {
     visual.failed++

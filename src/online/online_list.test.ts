@@ -91,7 +91,7 @@ test('a row whose title is no text goes by its name, and the others are there', 
   ])
 })
 
-test('a list is asked for once; the stored copy then serves where the library cannot', async () => {
+test('a list is asked for once a minute; the stored copy then serves where the library cannot', async () => {
   startStatus()
   const read = [_plOnlineFetch(), _plOnlineFetch()]
   ;(await next(location.origin)).answer(list('a'))
@@ -99,11 +99,14 @@ test('a list is asked for once; the stored copy then serves where the library ca
   await _plOnlineFetch()
   expect([shown(), waiting]).toEqual([['a'], []])
 
-  const again = _plOnlineFetch(true)
+  // Others add songs, and the page of a television stays open for weeks.
+  vi.setSystemTime(Date.now() + 61_000)
+  const again = _plOnlineFetch()
   ;(await next(location.origin)).answer('<html>502</html>', 502)
   await again
   expect([shown(), loadNotice]).toEqual([['a'], null])
   expect(document.getElementById('status')?.textContent).toContain('当前离线')
+  vi.useRealTimers()
 })
 
 test.for([

@@ -31,8 +31,8 @@ import { _plOnlineMap, type OnlineItem, storedRows, storeRows } from './rows'
 import { _libDirectWait } from './same_machine'
 
 // The songs of the library that is being browsed. What its list was last time is kept, and shown at once. The library is
-// asked when its list is opened for the first time after a start, and when there is a reason: a login, a change of
-// libraries, a new link. Answers may be late: by then the user may browse another library, or have another name.
+// asked when its list is opened and older than a minute, and when there is a reason: a login, a change of libraries, a
+// new link. Answers may be late: by then the user may browse another library, or have another name.
 
 const PATIENCE_MS = 12_000
 const DIRECT_MS = 800
@@ -50,9 +50,11 @@ let logins = 0
 const asking = new Set<string>()
 
 const isRead = () => _plOnlineList.length > 0 && shown === LIB_ACTIVE && _plOnlineOnce.has(LIB_ACTIVE)
-/** Libraries of which only the copy from an earlier visit is known: songs may have been added since. */
-const outdated = new Set<string>()
-const isKnown = () => (isRead() && !outdated.has(LIB_ACTIVE)) || asking.has(LIB_ACTIVE)
+/** When each library was last asked: others add songs since, and take some away. */
+const askedAt = new Map<string, number>()
+const FRESH_MS = 60_000
+const isFresh = () => Date.now() - (askedAt.get(LIB_ACTIVE) ?? 0) < FRESH_MS
+const isKnown = () => (isRead() && isFresh()) || asking.has(LIB_ACTIVE)
 
 function show(rows: readonly OnlineItem[], lib: string, request: number) {
   setOnlineList(rows)
@@ -77,7 +79,7 @@ export function _plOnlinePrimeFromCache(): boolean {
   const rows = storedRows(lib.id)
   if (!rows.length) return false
   show(rows, lib.id, requests)
-  outdated.add(lib.id)
+  askedAt.delete(lib.id)
   return true
 }
 
@@ -109,7 +111,7 @@ async function read(lib: LibraryEntry, bg: boolean, retried: boolean) {
   const { id, official } = lib
   const name = _libDispName(lib)
   const request = ++requests
-  outdated.delete(id)
+  askedAt.set(id, Date.now())
   const login = logins
   const isLate = () => (official && login !== logins) || (_plOnlineOnce.get(id) ?? 0) > request
   const isOver = () => LIB_ACTIVE !== id || isLate()

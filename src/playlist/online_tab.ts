@@ -17,11 +17,17 @@ const FOCUS_MS = 80
 /** The library's songs as the list shows them. */
 export const _plOnlineShownList = () => shownOf(_plOnlineList.map(cloudRow), 'online')
 
-/** What the online tab shows. Whoever changes it fires `listChanged`. */
-export function _plOnlinePage(): Page {
+/** What the online tab shows; `opens` when it did not show it before. Whoever changes it fires `listChanged`. */
+export function _plOnlinePage(opens: boolean): Page {
   if (!_plOnlineList.length) _plOnlinePrimeFromCache()
   const rows = _plOnlineShownList()
-  return { head: _plSelMode ? undefined : cacheBar(), rows, notice: rows.length ? undefined : whyEmpty() }
+  const head = _plSelMode ? undefined : cacheBar(opens)
+  return { head, rows, notice: rows.length ? undefined : whyEmpty() }
+}
+
+/** The tab is in sight again. Others may have added songs, and a library that was away may be back. */
+export function renewOnlineTab() {
+  if (_plOnlineList.length || loadNotice?.way === 'retry') void _plOnlineFetch()
 }
 
 const login: NoticeAction = {

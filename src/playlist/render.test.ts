@@ -70,6 +70,10 @@ test('each tab is left and found at its place, and redraws keep place and focus'
   expect(names()).toEqual([])
   showTab('all')
   expect([listEl().scrollTop, !!row('s0485')]).toEqual([place, true])
+  // A song comes above: the next tap would hit its neighbour.
+  setItems([{ name: 'new', size: 1 }, ..._plItems])
+  listChanged()
+  expect([listEl().scrollTop, inSight(row('s0485') as HTMLElement)]).toEqual([place + rowHeight(), true])
 })
 
 test('the list stays at its song when its rows get another height', async () => {

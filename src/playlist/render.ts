@@ -4,6 +4,7 @@ import { _plKey } from '../songs/key'
 import { coversChanged } from '../storage/covers'
 import { emptyNotice } from './empty'
 import {
+  _plCurKeys,
   _plDragging,
   _plQueryRaw,
   _plTab,
@@ -15,7 +16,7 @@ import {
   viewChanged,
 } from './list_state'
 import { _plMakeRow, markNext } from './make_row'
-import { _plOnlinePage } from './online_tab'
+import { _plOnlinePage, renewOnlineTab } from './online_tab'
 import { panelOpen, panelToggled } from './panel/panel'
 import { recentBar } from './recent_bar/recent_bar'
 import { type RowWindow, rowWindow } from './row_window'
@@ -34,8 +35,8 @@ const places = new Map<string, number>()
 let shown = ''
 const placeOf = (tab: Tab) => `${tab}|${_plQueryRaw}`
 
-function pageOf(tab: Tab): Page {
-  if (tab === 'online') return _plOnlinePage()
+function pageOf(tab: Tab, opens = true): Page {
+  if (tab === 'online') return _plOnlinePage(opens)
   const rows = _plShownView(tab)
   const head = tab === 'recent' && !_plSelMode ? recentBar() : undefined
   return { head, rows, notice: rows.length ? undefined : emptyNotice() }
@@ -50,6 +51,19 @@ function put(list: HTMLElement, into: RowWindow<ViewRow>, { head, rows, notice }
   into.draw(rows, at)
 }
 
+/** Where the list has to stand so that songs that came or went above leave the others where they are; nothing at its
+ *  top, where new ones are to be seen. */
+function heldPlace(before: readonly string[], after: readonly string[]) {
+  const { pitch, top } = listRows
+  if (before.length === after.length || !top) return
+  const from = Math.floor(top / pitch)
+  const to = after.indexOf(before[from] ?? '')
+  return to < 0 ? undefined : top + (to - from) * pitch
+}
+
+/** The panel is being opened. */
+let opens = false
+
 /** Draws the open tab. A closed panel is drawn when it opens. */
 export function _plRender() {
   if (!panelOpen()) return
@@ -63,9 +77,12 @@ export function _plRender() {
   if (moved && shown) places.set(shown, list.scrollTop) // at first there is none, and the question costs a layout
   shown = place
   markNext()
-  const page = pageOf(_plTab)
-  setCurKeys(page.rows.map(({ it }) => _plKey(it)))
-  put(list, listRows, page, moved ? (places.get(place) ?? 0) : undefined)
+  const page = pageOf(_plTab, moved || opens)
+  opens = false
+  const keys = page.rows.map(({ it }) => _plKey(it))
+  const at = moved ? (places.get(place) ?? 0) : heldPlace(_plCurKeys, keys)
+  setCurKeys(keys)
+  put(list, listRows, page, at)
   listDrawn()
 }
 
@@ -96,7 +113,12 @@ export function startRender() {
   }
   list.addEventListener('scroll', fill, { passive: true })
   new ResizeObserver(fill).observe(list)
-  panelToggled.on((open) => open && _plRender())
+  panelToggled.on((open) => {
+    opens = open
+    if (!open) return
+    _plRender()
+    if (_plTab === 'online') renewOnlineTab()
+  })
   viewChanged.on(_plRender)
   listChanged.on(_plRender)
   likesChanged.on(_plRender)

@@ -1,5 +1,6 @@
 import { setText } from '../core/controls'
 import { copyOf, part } from '../core/markup'
+import { opensOffline } from '../core/platform/platform'
 import { _plBytes, plain } from '../core/text'
 import { _libById, _libDispName, LIB_ACTIVE } from '../online/registry'
 import type { OnlineItem } from '../online/rows'
@@ -154,7 +155,8 @@ function downloadCell(el: HTMLElement, item: OnlineItem, key: string, size: stri
   else if (failed) button('pl-size-fail', '⚠ 重试', `${failed}（点这里再试一次）`)
   else if (retry) button('pl-size-dl', `↻ 重试 ${retry}/${_PL_RETRY_MAX}`)
   else if (_dlCacheMap.get(key)?.status === 'full' || isHere(item, key)) el.textContent = '✓ 已下载'
-  else if (size) button('pl-size-dl', `⬇ ${size}`, '点这里下载到本机（下好之后离线也能听）')
+  else if (size)
+    button('pl-size-dl', `⬇ ${size}`, `点这里下载到本机${opensOffline ? '（下好之后离线也能听）' : ''}`)
   else return null
   return el
 }

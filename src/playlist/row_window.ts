@@ -16,6 +16,8 @@ export interface RowWindow<T> {
   /** The rows in sight, when the list was last drawn or scrolled. */
   inSight(): readonly T[]
   readonly pitch: number
+  /** Where the list stood when it was last drawn or scrolled. */
+  readonly top: number
   /** The row that an element lies in. */
   rowOf(el: Element): { row: T; index: number } | undefined
   /** Scrolls to a row, as little as possible or until it stands in the middle, and returns its element. */
@@ -174,6 +176,9 @@ export function rowWindow<T>(list: HTMLElement, make: (row: T) => HTMLElement): 
     inSight: () => rows.slice(Math.floor(seen.top / pitch), Math.ceil((seen.top + seen.room) / pitch)),
     get pitch() {
       return pitch
+    },
+    get top() {
+      return seen.top
     },
     rowOf(el) {
       const index = from + els.findIndex((row) => row.contains(el))

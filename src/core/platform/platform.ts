@@ -1,4 +1,4 @@
-import { detect, type Policy as PlatformPolicy } from '../../platform/record'
+import { detect, isPackaged, type Policy as PlatformPolicy } from '../../platform/record'
 import { storedFlag } from '../store'
 
 declare global {
@@ -40,6 +40,9 @@ export const isStandalone =
   inPage &&
   (matchMedia('(display-mode: standalone)').matches ||
     (navigator as Navigator & { standalone?: boolean }).standalone === true)
+/** The page opens without a network too. Browsers keep it for that only over HTTPS. */
+export const opensOffline =
+  inPage && ('serviceWorker' in navigator || isPackaged(navigator, location.protocol))
 /** A browser that can make an app of the page. */
 export const canInstall = inPage && !hasRemote && !inAppShell && !inDesktopShell && !isStandalone
 

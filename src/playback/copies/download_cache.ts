@@ -1,4 +1,5 @@
 import { _idb, idbDelete, idbGet, idbKeys, idbPut } from '../../core/db/db'
+import { opensOffline } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { _libById } from '../../online/registry'
 import { listChanged } from '../../songs/events'
@@ -301,7 +302,7 @@ async function finish(d: Download, done: number) {
   setStatus(
     inStore
       ? '✓ 音乐已缓存到本机（频谱已同态缓存，离线可秒开）'
-      : `● 已缓存到本机：${name}（刷新/退出不丢、离线可播）`,
+      : `● 已缓存到本机：${name}（刷新/退出不丢${opensOffline ? '、离线可播' : ''}）`,
   )
   if (inStore) void _opfEvictToBudget()
 }
@@ -355,7 +356,7 @@ async function endsEarly(d: Download, done: number) {
   setStatus(
     size - done > 1024 ** 2
       ? `☁ ${name} 已缓存 ${megabytes(done)}MB / ${megabytes(size)}MB，下次点这首自动续传`
-      : `● 已缓存到本机：${name}（离线可播）`,
+      : `● 已缓存到本机：${name}${opensOffline ? '（离线可播）' : ''}`,
   )
 }
 

@@ -1,6 +1,6 @@
 import { _zvDialog } from '../../core/dialog/dialog'
 import { hooks } from '../../core/hooks'
-import { _TOUCH_DEV } from '../../core/platform/platform'
+import { _TOUCH_DEV, opensOffline } from '../../core/platform/platform'
 import { _bc } from '../../core/runlog/breadcrumbs'
 import { setStatus } from '../../core/status/status'
 import { _onlineBaseReady } from '../../online/bases'
@@ -69,7 +69,7 @@ function storeAgain(item: PlaylistItem) {
   if (!_TOUCH_DEV) void _plCloudCache(item, item.url ?? '')
   setStatus(
     _TOUCH_DEV
-      ? '☁ 正在优先在线播放；需要离线听时点歌曲右侧 ⬇ 下载'
+      ? `☁ 正在优先在线播放${opensOffline ? '；需要离线听时点歌曲右侧 ⬇ 下载' : ''}`
       : '☁ 本机没有这首歌的缓存，正在在线播放并缓存…',
   )
 }

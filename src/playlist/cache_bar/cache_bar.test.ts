@@ -14,7 +14,7 @@ test('the bar counts songs that a library has too, and its button frees them', a
   startStatus()
   startElement()
   await openDatabase()
-  expect(cacheBar()).toBe(undefined)
+  expect(cacheBar(true)).toBe(undefined)
   const names = ['stored', 'loading', 'import']
   const keyOf = (name: string) => `${name}|9`
   setItems(
@@ -25,7 +25,9 @@ test('the bar counts songs that a library has too, and its button frees them', a
   for (const name of names) noteHeld(keyOf(name), { name, size: 4 * 1024 ** 2 })
   markDownload(keyOf('loading'), { progress: 0.5 })
   noteCached('row|9', { status: 'partial', bytes: 1024 ** 2, size: 9 * 1024 ** 2 })
-  document.body.append(cacheBar() as HTMLElement)
+  // The list is open: its rows stay where they are.
+  expect(cacheBar(false)).toBe(undefined)
+  document.body.append(cacheBar(true) as HTMLElement)
   expect(part('#plCacheBarTx').textContent).toBe('本机缓存 2 首 · 5.0M（离线也能听）')
   part('#plCacheBarClear').click()
   const agree = [...document.querySelectorAll('button')].find(({ textContent }) => textContent === '删除缓存')

@@ -20,6 +20,7 @@ import {
 } from '../../online/registry'
 import { restoring } from '../../playback/going_on/interrupted'
 import { _plLibReady } from '../../storage/library_ready'
+import { setQuery } from '../list_state'
 
 const NO_CODE = '⚠️ 请输入 6 位曲库码'
 
@@ -33,8 +34,14 @@ export function connect(lib: LibraryEntry): boolean {
     return false
   }
   setStatus(`● 已连接「${_libDispName(lib)}」`)
-  _libAfterChange()
+  showOther()
   return true
+}
+
+/** Another library is browsed. What was looked for in the one before would hide its songs. */
+export function showOther() {
+  setQuery('')
+  _libAfterChange()
 }
 
 /** Finds the library that a code leads to today, and connects it. */

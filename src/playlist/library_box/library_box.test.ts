@@ -7,6 +7,7 @@ import { startApiBase } from '../../core/server/api_base'
 import { startStatus } from '../../core/status/status'
 import { _libApplyActive, LIB_ACTIVE, LIBS, settleOfficial } from '../../online/registry'
 import { _plSheetShowCode, _plSheetShowLibs, startLibrarySheet } from '../library_sheet/library_sheet'
+import { _plQueryRaw, setQuery } from '../list_state'
 import { startLibraryBox } from './library_box'
 
 let reply: () => Response
@@ -45,8 +46,10 @@ test('a code, however it is written, connects its library; it can be named and r
   await type('123-456')
   await expect.poll(() => status()).toBe('⚠️ <b>没有</b>')
   reply = () => Response.json({ ok: true, url: 'https://home/' })
+  setQuery('a song of the other library')
   await type('123 456')
   await expect.poll(() => [status(), LIB_ACTIVE]).toEqual(['● 已连接「第三方曲库」', 'p:123456'])
+  expect(_plQueryRaw).toBe('')
 
   _plSheetShowLibs()
   expect(names()).toEqual(['官方曲库', '✓ 第三方曲库'])

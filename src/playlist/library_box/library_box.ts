@@ -26,7 +26,7 @@ import {
   _plSheetMode,
   sheetChanged,
 } from '../library_sheet/library_sheet'
-import { _libConnectByCode, askToConnect, connect, connectTyped } from './connect'
+import { _libConnectByCode, askToConnect, connect, connectTyped, showOther } from './connect'
 
 // What the library sheet unfolds: the field for a library's code, and the user's libraries.
 
@@ -117,7 +117,7 @@ function browse(lib: LibraryEntry) {
   if (lib.id === LIB_ACTIVE) return
   _libConnect(lib.id)
   setStatus(`● 已切换到「${_libDispName(lib)}」`)
-  _libAfterChange()
+  showOther()
 }
 
 /** One with a code may have moved since. */

@@ -129,7 +129,10 @@ test('a figure dances beside the other layers; one 3D canvas at most, however of
   })
   for (let i = 0; i < 20; i++) lit(scene('/models/robot.glb'))
   const robot = scene('/models/robot.glb')
+  lit(robot)
+  expect(engine.waits()).toBe(true)
   await expect.poll(() => lit(robot)).toBeGreaterThan(300)
+  expect(engine.waits()).toBe(false)
   expect(figures()).toBe(before + 1)
   const first = canvas.toDataURL()
   await expect.poll(() => lit(robot) && canvas.toDataURL()).not.toBe(first)
@@ -150,6 +153,7 @@ test('a figure that cannot be shown says so once, and the other layers go on', a
     await expect.poll(() => lit(viz) && onStatus.mock.calls.length).toBe(1)
     expect(lit(viz)).toBeGreaterThan(1000)
     expect(onStatus.mock.calls).toEqual([[`⚠ 3D 皮肤加载失败：${message}`]])
+    expect(engine.waits()).toBe(false)
   }
   const getContext = HTMLCanvasElement.prototype.getContext
   vi.spyOn(HTMLCanvasElement.prototype, 'getContext').mockImplementation(function (

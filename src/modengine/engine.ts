@@ -21,7 +21,7 @@ export interface ModEngineInstance {
   /** Chooses the scene. The same object again changes nothing. */
   setViz(viz?: unknown): void
   frame(nowMs: number, spec: ModFrameSpec): void
-  /** Pictures of the scene are still on their way. */
+  /** Pictures or figures of the scene are still on their way. */
   waits(): boolean
   setTarget(canvas: HTMLCanvasElement | null): void
 }
@@ -93,7 +93,7 @@ export function create(
     } catch {}
   }
 
-  return { setViz, frame, setTarget, waits: () => pictures.areComing() }
+  return { setViz, frame, setTarget, waits: () => pictures.areComing() || models.areComing() }
 }
 
 /** `placed`: a group has brought the pen to the layer's place already. */

@@ -158,6 +158,7 @@ export function makeModelLayers(onStatus: (text: string) => void) {
     /** The slot of a layer; only the first layers have one. */
     slot: (position: number, layer: Layer) =>
       slots.get(position) ?? (slots.size < M3D_MAX ? _ensureM3D(position, layer) : undefined),
+    areComing: () => [...slots.values()].some(({ loading }) => loading),
     shows: () => shown,
     show(on: boolean) {
       shown = on

@@ -48,7 +48,7 @@ function drawScene() {
   engine.setTarget(ctx.canvas)
   engine.setViz(viz ?? window.ModEngine?.getBuiltin(_specCfg.vizId))
   engine.frame(performance.now() - behind, spec)
-  // Each picture that comes may be one that holds the page.
+  // Each picture or figure that comes may be one that holds the page.
   if (viz && (viz !== shown || engine.waits())) beginTrial('scene', _specCfg.vizId || undefined)
   shown = viz
   trialStep('scene', performance.now() - from)

@@ -45,6 +45,8 @@ const huge = { type: 'VEC3', componentType: 5126, count: 1e9 }
 test.each([
   ['an accessor without data', { accessors: [huge, huge] }, '模型太大'],
   ['nodes that double with each step down', { nodes: doubling }, '模型太大'],
+  ['more nodes than can be made', { nodes: Array(200_000).fill({}) }, '模型太大'],
+  ['a text that is too long to read', { asset: ' '.repeat(9 << 20) }, '模型太大'],
   ['nodes in a ring', { nodes: [{ children: [1] }, { children: [0] }] }, '节点成环'],
   ['a node that is missing', { nodes: [{ children: [3] }] }, 'node 3 不存在'],
 ])('refused: %s', async (_, more, message) => {

@@ -64,6 +64,7 @@ test('every song comes back from where its bytes are, in the order of the list; 
     element('begonnen|20000000', { oid: '7', lib: 'home' }),
     element('anderswo|10', { oid: '8' }),
     element('abgebrochen|72000000'),
+    element('nicht mehr im Ordner|10', { dir: true }),
     { key: 'alt|10' },
     null,
   ])

@@ -11,6 +11,7 @@ import { _plRecentKeys, setRecent } from '../../songs/favourites'
 import { _plKey } from '../../songs/key'
 import { _plIdx, _plItems, type PlaylistItem, setItems } from '../../songs/list'
 import { _BIG_LOCAL_MIN, _plBigSize } from '../../storage/big_files'
+import { _dirHandle } from '../../storage/folder'
 import { saveLibrary } from '../../storage/library_record'
 import type { Found } from '../../storage/song_file'
 import { setGone, setUnsafe, streamsFrom } from '../../storage/whereabouts'
@@ -36,6 +37,10 @@ export async function findElsewhere(
     setStatus('📁 浏览器需要你再次允许读取下载文件夹：点这首歌，然后选「允许」')
     return false
   }
+  if (found === 'away' && !oid) {
+    setStatus(`📁 现在读不到文件夹「${_dirHandle?.name}」：它所在的磁盘接上后，这首歌就能播放`)
+    return false
+  }
   if (oid) {
     await _onlineBaseReady()
     // The entry stays one of this device's: the next start looks for its bytes again.
@@ -58,7 +63,7 @@ export async function findElsewhere(
     setStatus('')
     _plGhostDlg(item)
   } else {
-    const why = item.kept === 'lost' ? '的缓存已不存在' : '不在这台设备上'
+    const why = item.kept === 'lost' ? '的缓存已不存在' : item.dirFile ? '已不在文件夹里' : '不在这台设备上'
     setStatus(`⚠️ 「${item.name || '这首歌'}」${why}，点它可重新导入或移除`)
   }
   return false
@@ -81,7 +86,10 @@ function _plGhostDlg(item: PlaylistItem) {
     item.kept === 'lost'
       ? `「${item.name}」原来存在这台设备上，后来浏览器把它清除了。
 重新导入同一个文件就能继续听，也可以把它从这份歌单里移除。`
-      : `「${item.name || '这首歌'}」是账号歌单里的记录，但音频文件不在这台设备上（通常是在别的手机/电脑导入的，歌本身没有上传）。
+      : item.dirFile
+        ? `「${item.name}」的文件已经不在文件夹「${_dirHandle?.name}」里，可能被删除、改名或移走了。
+可以重新导入同一首歌，或者把它从这份歌单里移除。`
+        : `「${item.name || '这首歌'}」是账号歌单里的记录，但音频文件不在这台设备上（通常是在别的手机/电脑导入的，歌本身没有上传）。
 可以在这台设备重新导入同一首歌，或者把它从这份歌单里移除。`,
     ['📁 重新导入', '🗑 从列表移除', '知道了'],
     [() => hooks.chooseSongs?.(), () => _plDropGhost(item)],

@@ -157,11 +157,11 @@ test('the account lists what its devices have together, but for what was removed
   }
   await a.do('removeSongs', 'x')
   await a.do('sync')
-  await b.do('like', 'z')
+  await b.do('addSongs', 'later')
   await b.do('sync')
   await c.do('login', 'listener')
   await c.do('sync')
-  expect((await c.do('state')).songs.sort()).toEqual(['y|1', 'z|1'])
+  expect((await c.do('state')).songs.sort()).toEqual(['later|1', 'y|1', 'z|1'])
 })
 
 test('the list of songs goes to new devices, and stays empty where the user has emptied it', async () => {

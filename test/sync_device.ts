@@ -23,7 +23,7 @@ import { _plStatePull } from '../src/online/state_sync'
 import { removeSongs } from '../src/playback/copies/remove_songs'
 import { _startupRestore } from '../src/playback/copies/start_library'
 import { storeAll } from '../src/playback/copies/store_songs'
-import { marksChanged, songStarted } from '../src/songs/events'
+import { songStarted } from '../src/songs/events'
 import { _plLikedKeys, _plPushRecent, _plRecentKeys, _plToggleLike } from '../src/songs/favourites'
 import { _plKey } from '../src/songs/key'
 import { _plItems, setItems } from '../src/songs/list'
@@ -74,7 +74,6 @@ const device = {
   /** Songs of a library; none of their bytes are here. */
   async addSongs(...names: string[]) {
     setItems([..._plItems, ...names.map((name) => ({ name, size: 1, oid: name }))])
-    marksChanged()
     await saveLibrary()
   },
   /** A file of this device. */

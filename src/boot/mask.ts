@@ -35,4 +35,15 @@ const endIfReady = () => {
 }
 addEventListener('load', endIfReady)
 addEventListener('zvAppSettled', endIfReady)
-setTimeout(end, 90000)
+const late = setTimeout(end, 90000)
+addEventListener('zvAppMissing', () => {
+  const again = document.getElementById('bmAgain') as HTMLElement
+  clearTimeout(late)
+  clearInterval(timer)
+  mask.classList.remove('off')
+  document.body.appendChild(mask) // it may have left
+  label.textContent = '没有加载完整，请检查网络'
+  again.hidden = false
+  again.onclick = () => location.reload()
+  again.focus()
+})

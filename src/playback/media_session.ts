@@ -62,16 +62,18 @@ export function startMediaSession() {
       // This platform does not know the action.
     }
   }
-  onPlayer('play', () => {
+  /** Files tell their names, and lyrics their artist, while the song plays. */
+  const name = () => {
     const item = currentItem()
-    session.metadata = new MediaMetadata({
-      title: (item && _zvTitle(item)) || APP,
-      artist: hooks.lyricArtist?.() || (item && _zvArtist(item)) || APP,
-      album: APP,
-      artwork: _mediaArtwork(),
-    })
-  })
+    const title = (item && _zvTitle(item)) || APP
+    const artist = hooks.lyricArtist?.() || (item && _zvArtist(item)) || APP
+    const { metadata } = session
+    if (metadata?.title === title && metadata.artist === artist) return
+    session.metadata = new MediaMetadata({ title, artist, album: APP, artwork: _mediaArtwork() })
+  }
+  onPlayer('play', name)
   const tell = () => {
+    name()
     const duration = songLength()
     if (duration <= 0.5 || !session.setPositionState) return
     const position = Math.min(Math.max(0, songTime()), duration - 0.05)

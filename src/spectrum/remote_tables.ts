@@ -130,7 +130,7 @@ export async function _specLoad(item: PlaylistItem) {
   } catch {
     if (gone()) return
     setSpecCur(null)
-    tell('○ 服务器未提供此歌频谱（本机不再解码）；如需频谱请切「实时分析」（前台）')
+    tell('○ 服务器未提供此歌频谱（本机不再解码）；如需频谱请关闭「后台播放」')
   } finally {
     if (job === mine) job = null
   }

@@ -10,13 +10,12 @@ import { clearLyrics } from '../apply'
 import { closeLink, connectWS } from '../link'
 
 /** The picture follows what the microphone hears. */
-export function useMicrophone() {
+export async function useMicrophone() {
+  if (!(await startMicMode())) return // the song plays on
   setSource('mic')
   if (!playerAudio.paused) _plPause()
-  stopAudio()
   closeLink()
   clearLyrics()
-  startMicMode()
   setStatus('● 麦克风已开启')
 }
 

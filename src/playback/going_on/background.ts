@@ -103,7 +103,7 @@ function showRealtime() {
     else if (!paused) setStatus('⚡ 实时频谱已续上')
     else if (!ended && !_plManualPause) {
       setRtBgPending(true)
-      setStatus('🔇 实时分析仅前台播放（iOS 限制）；如需后台听歌请切「频谱解码」')
+      setStatus('🔇 实时分析仅前台播放（iOS 限制）；如需后台听歌请打开「后台播放」')
     }
   }, 600)
 }

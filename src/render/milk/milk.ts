@@ -9,7 +9,7 @@ import { _LITE_MODE, inDesktopShell } from '../../core/platform/platform'
 import { calm } from '../../core/rest'
 import { setStatus } from '../../core/status/status'
 import { stored, storedFlag } from '../../core/store'
-import { clamp } from '../../core/text'
+import { _skErrText, clamp } from '../../core/text'
 import { _plSpectrumOff, comeAlong } from '../../spectrum/switch'
 import {
   chooseScope,
@@ -123,7 +123,7 @@ export async function enable() {
   } catch (error) {
     stopVisual()
     milkOn = false
-    setStatus(`⚠ 奶滴加载失败：${(error as Error).message || error}`)
+    setStatus(`⚠ 奶滴加载失败：${_skErrText(error)}`)
   } finally {
     milkLoading = false
     milkChanged()

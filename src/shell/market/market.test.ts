@@ -2,7 +2,10 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { startLayout } from '../../core/layout/layout'
 import { part } from '../../core/markup'
 import { _accSetToken } from '../../core/server/account'
+import { startApiBase } from '../../core/server/api_base'
 import { startStatus } from '../../core/status/status'
+import { ownName } from '../../skins/documents/document'
+import { _skinModFile } from '../../skins/documents/skin_document'
 import { _skinCurrentPack, startSkinPacks } from '../../skins/packs'
 import { _skinCfg } from '../../skins/skin_config'
 import { _specCfg, startSpectrumConfig } from '../../spectrum/config'
@@ -21,6 +24,7 @@ const isOpen = (id: string) => part(id).matches('.show:not(.closing)')
 beforeEach(() => {
   localStorage.clear()
   startStatus()
+  startApiBase()
   startLayout()
   startSpectrumConfig()
   startSkinPacks()
@@ -93,6 +97,13 @@ test.each([
 ] as const)('an upload to %s: %j', (kind, given, why) => {
   const found = documentIn(typeof given === 'string' ? given : JSON.stringify(given), kind)
   expect(found).toEqual(why ?? given)
+})
+
+test("what an AI answers can be uploaded as it is, and the guide's name is not the look's", () => {
+  const { type, name } = _skinModFile()
+  const answer = `qz-dj-mod:${JSON.stringify({ mod: 'qz-dj', type, name, config: { stars: true } })}`
+  const found = documentIn(answer, 'bg') as Record<string, unknown>
+  expect([found.config, ownName(found), ownName({ name: '潮汐' })]).toEqual([{ stars: true }, '', '潮汐'])
 })
 
 test('what another app has shared is named and taken over after a yes, once', async () => {

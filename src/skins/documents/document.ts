@@ -29,12 +29,13 @@ export interface SchemaEntry {
   [told: string]: unknown
 }
 
-/** How every document begins. */
-export const headOf = (type: 'skin' | 'spec', name: string) => ({
+const GUIDE = '制作文档（发给 AI）'
+/** How the guide to a look begins: it has the form of one. */
+export const headOf = (type: 'skin' | 'spec', what: string) => ({
   mod: TAG,
   type,
   format_version: FORMAT,
-  name,
+  name: `QiravoDJ · ${what}${GUIDE}`,
 })
 
 const KINDS = { skin: '皮肤 ', spec: '频谱' }
@@ -55,7 +56,12 @@ export function docOf(value: unknown, type: keyof typeof KINDS) {
   throw new Error(`不是QiravoDJ${KINDS[type]}Mod，缺少 mod/type 标识`)
 }
 
-export const nameIn = (doc: Record<string, unknown>) => nameOf(doc.name).trim().slice(0, 24)
+/** What its maker calls it. Some leave the guide's name there. */
+export function ownName(doc: Record<string, unknown>) {
+  const name = nameOf(doc.name).trim()
+  return name.endsWith(GUIDE) ? '' : name
+}
+export const nameIn = (doc: Record<string, unknown>) => ownName(doc).slice(0, 24)
 
 /** What every pack says about itself. A document without a name gets `kind` and the time. */
 export function packHead(doc: Record<string, unknown>, kind: string, count: number) {

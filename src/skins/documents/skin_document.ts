@@ -26,7 +26,7 @@ const ABOUT: Readonly<Record<string, string>> = {
 
 /** Everything that an AI needs to make a skin. */
 export const _skinModFile = (): ModDocument => ({
-  ...headOf('skin', 'QiravoDJ · 皮肤制作文档（发给 AI）'),
+  ...headOf('skin', '皮肤'),
   meta: _SKIN_META_BUILTIN,
   docs: SKIN_GUIDE,
   schema: Object.fromEntries(

@@ -37,7 +37,7 @@ export function _specModFile(): ModDocument {
       .map((control: Control) => [String(control[0]), schemaEntry(g, control)] as const),
   )
   return {
-    ...headOf('spec', 'QiravoDJ · 频谱线制作文档（发给 AI）'),
+    ...headOf('spec', '频谱线'),
     docs: SPECTRUM_GUIDE,
     schema: Object.fromEntries(controls),
     meta,

@@ -293,3 +293,59 @@ test('lyrics that were locked last count, whatever the clocks say', { timeout: 6
   await ahead.do('begin', 'x')
   await shows(ahead, 'third')
 })
+
+test('locks reach the account late, and those that were taken away stay away', {
+  timeout: 90_000,
+}, async () => {
+  const server = await startServer()
+  const [a, b] = (await devices(server, 2)) as [Handle, Handle]
+  /** What is locked when the song is played again. */
+  const shows = (device: Handle, title?: string) =>
+    expect
+      .poll(
+        async () => {
+          await device.do('begin', 'x')
+          return device.do('locked')
+        },
+        { timeout: 20_000, interval: 300 },
+      )
+      .toBe(title)
+  await a.do('begin', 'x')
+  await a.do('lock', 'before the login')
+  await a.do('login', 'listener')
+  await b.do('login', 'listener')
+  await shows(b, 'before the login')
+
+  await b.connect(false)
+  await b.do('lock', 'without a network')
+  await b.connect(true)
+  await shows(a, 'without a network')
+
+  // The page is left before anything was sent.
+  await a.do('unlock')
+  await expect.poll(() => a.do('stored', 'x')).toBe(0)
+  await a.reload()
+  await shows(b)
+  await shows(a)
+
+  // Taken away with its song: the other device keeps its own, and does not bring it back.
+  await b.do('lock', 'last')
+  await shows(a, 'last')
+  await a.do('removeSongs', 'x')
+  await b.reload()
+  await shows(b, 'last')
+  await shows(a)
+
+  // Another one logs in: his own is what was locked without a login, and nothing else.
+  await b.do('logOut')
+  await b.do('begin', 'y')
+  await b.do('lock', 'by a guest')
+  await b.do('login', 'guest')
+  await shows(b)
+  await b.do('begin', 'y')
+  expect(await b.do('locked')).toBe('by a guest')
+  await b.do('login', 'listener')
+  await shows(b, 'last')
+  await b.do('begin', 'y')
+  expect(await b.do('locked')).toBeUndefined()
+})

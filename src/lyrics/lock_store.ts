@@ -3,12 +3,13 @@ import { _accLoggedIn } from '../core/server/account'
 import { API_BASE, CLOUD_MODE } from '../core/server/api_base'
 import { ask } from '../core/server/ask'
 import { inTime } from '../core/server/in_time'
+import { account, whose } from '../core/server/whose'
 import { isRecord } from '../core/text'
 import { _onlineBaseReady } from '../online/bases'
 import { _dataFetch, library } from '../online/channels'
 import { _cloudCfg } from '../online/cloud_config'
 import { _libIsOfficial, LIB_ACTIVE } from '../online/registry'
-import { _plCurLrcs, _plLocks, type CurLrcSnapshot, retimeLocks } from './locks'
+import { _plCurLrcs, _plLocks, type CurLrcSnapshot, locksSettled, retimeLocks } from './locks'
 import type { LockSegment, LyricLine } from './lyric_state'
 
 // Where a song's locked lyrics are kept for other devices: with the library that is being browsed if it is the user's own,
@@ -20,7 +21,7 @@ const PATIENCE_MS = 20_000
 async function store() {
   await _onlineBaseReady()
   if (!_libIsOfficial()) return library
-  if (!_accLoggedIn()) return null
+  if (!_accLoggedIn() || account() !== whose()) return null
   return !CLOUD_MODE && API_BASE ? _dataFetch : 'files'
 }
 
@@ -30,6 +31,8 @@ export interface LockDoc {
   cur: CurLrcSnapshot | null
   /** 0 when the document tells none. */
   updatedAt: number
+  /** It is the user's alone: what is not there he has taken away. Others write a library's documents, too. */
+  isOwn?: boolean
 }
 
 /** A song's document; null when there is none. Rejects when the store cannot be reached. */
@@ -40,13 +43,15 @@ export async function _plCloudLockFetch(key: string): Promise<LockDoc | null> {
     const { ok, value } = await ask(from, 'GET /api/locks', { query: { k: key } })
     if (!ok || !value?.ok) return null
     if (value.now) settleTime(key, value.now)
-    return asDoc(value.data)
+    const doc = asDoc(value.data)
+    return doc && { ...doc, isOwn: from !== library }
   }
   const base = (await _cloudCfg())?.base
   if (!base) return null
   return inTime(PATIENCE_MS, async (signal) => {
     const reply = await fetch(`${base}/locks/${fileName(key)}.json`, { cache: 'no-store', signal })
-    return reply.ok ? asDoc(await reply.json()) : null
+    const doc = reply.ok ? asDoc(await reply.json()) : null
+    return doc && { ...doc, isOwn: true }
   })
 }
 
@@ -78,17 +83,23 @@ export function asDoc(value: unknown): LockDoc | null {
   }
 }
 
-/** What has become of a document: the store has it, or a newer one, or could not be asked. */
-type Sent = 'stored' | 'older' | 'lost'
+/** What has become of a document: the store has it, or a newer one, does not want it, or could not be asked. */
+type Sent = 'stored' | 'older' | 'refused' | 'lost'
 
-/** Sends the song's locks and lyric as they are now. */
-export async function writeLocks(key: string): Promise<Sent> {
+/** Sends the song's locks and lyric as they are now. Whoever unlocks a song does so for himself: a library, which others
+ *  read, too, hears of a lyric that was taken away only `forAll`. */
+export async function writeLocks(key: string, forAll = false): Promise<Sent> {
   const record = _plLocks.get(key)
+  if (!record?.segments.length && !forAll && (await store()) === library) return 'refused'
   const updatedAt = record?.updatedAt ?? Date.now()
   const cur = _plCurLrcs.get(key) ?? null
   const { status, at } = await writeDoc(key, { segments: record?.segments ?? [], cur, updatedAt })
   if (at) retimeLocks(key, updatedAt, at)
-  return status === 409 ? 'older' : status >= 200 && status < 300 ? 'stored' : 'lost'
+  if (status >= 200 && status < 300) {
+    locksSettled(key, at || updatedAt)
+    return 'stored'
+  }
+  return status === 409 ? 'older' : [403, 413].includes(status) ? 'refused' : 'lost'
 }
 
 /** Some libraries leave a song's lyrics to their owner: those made here stay here, and are offered once. */
@@ -101,13 +112,14 @@ interface Reply {
   at?: number
 }
 
-export async function writeDoc(key: string, doc: LockDoc): Promise<Reply> {
+export async function writeDoc(key: string, { segments, cur, updatedAt }: LockDoc): Promise<Reply> {
   const place = `${LIB_ACTIVE} ${key}`
   const none = { status: 0 }
-  const body = doc as unknown as CloudLockDoc
+  const body = { segments, cur, updatedAt } as unknown as CloudLockDoc
   try {
     const to = await store()
-    if (!to || refused.has(place)) return none
+    if (!to) return none
+    if (refused.has(place)) return { status: 403 }
     if (to !== 'files') {
       const { status, value } = await ask(to, 'POST /api/locks', { body: { k: key, ...body } })
       if (status === 403) refused.add(place)

@@ -8,24 +8,30 @@ import { _dataFetch } from '../online/channels'
 import { songStarted } from '../songs/events'
 import { _plKey } from '../songs/key'
 import { currentKey } from '../songs/list'
-import { _plMaybeApplyCurLrc, locksWatched } from './lock_monitor'
-import { _plCloudLockFetch, type LockDoc, writeDoc, writeLocks } from './lock_store'
+import { clearLyrics } from './apply'
+import { ruler } from './clock'
+import { _plMaybeApplyCurLrc, lockHere, locksWatched } from './lock_monitor'
+import { _plCloudLockFetch, writeDoc, writeLocks } from './lock_store'
 import {
   _plCurLrcs,
   _plLocks,
-  type CurLrcSnapshot,
   locksDropped,
   locksSaved,
+  locksSettled,
   lyricForgotten,
   receiveLocks,
+  unsentLocks,
 } from './locks'
 
-// Locks follow the user from device to device. A change is sent when the user rests; a song's locks are asked for when
-// it begins, and every 25 s while it plays. The newer document counts as a whole. Nobody hears of failures: what this
-// device has stays as it is.
+// Locks follow the user from device to device. The later document counts as a whole, also one from which everything was
+// taken away. A change is sent when the user rests, and noted until a store has it: what was locked without a login or a
+// network follows later. A song's locks are asked for when it begins, and every 25 s while it plays. Nobody hears of
+// failures: what this device has stays as it is.
 
 const REST_MS = 1500
 const EVERY_MS = 25_000
+/** The start belongs to the picture and the last song. */
+const START_MS = 3000
 
 const waiting = new Map<string, number>()
 
@@ -33,46 +39,71 @@ function _cloudLockUpload(key: string) {
   clearTimeout(waiting.get(key))
   const rested = () => {
     waiting.delete(key)
-    // The last lock was taken away: other devices keep theirs.
-    if (_plLocks.get(key)?.segments.length) void send(key)
+    void send(key)
   }
   waiting.set(key, window.setTimeout(rested, REST_MS))
 }
 
 /** Another device may have written later: what it has made counts here, too, and is not overwritten. */
-async function send(key: string) {
-  if ((await writeLocks(key)) !== 'older') return
-  // There is nothing to take where the other device has removed its locks.
-  const what = (await takeNewer(key)) ? '歌词锁定已换成那一份' : '这次改动只留在本机'
-  setStatus(`☁️ 其他设备有更晚的修改，${what}`)
+async function send(key: string, forAll?: boolean) {
+  const sent = await writeLocks(key, forAll)
+  if (sent !== 'older') return sent
+  const came = await agree(key)
+  // Others have taken their lyrics out of a library: there is nothing to take.
+  const own = _plLocks.get(key)
+  const stays = !came && own?.unsent
+  if (stays) locksSettled(key, own.updatedAt)
+  const what = stays ? '这次改动只留在本机' : '歌词锁定已换成那一份'
+  if ((came || stays) && key === currentKey()) setStatus(`☁️ 其他设备有更晚的修改，${what}`)
+  return sent
 }
 
-/** The lyric in a document that may be shown here. Not where the user has taken all locks away since. */
-function lyricOf({ cur, updatedAt }: LockDoc, key: string): CurLrcSnapshot | undefined {
+let catchingUp = false
+/** Sends what no store has had. */
+async function catchUp() {
+  if (catchingUp) return
+  catchingUp = true
+  for (const key of await unsentLocks()) if (!waiting.has(key) && (await send(key)) === 'lost') break
+  catchingUp = false
+}
+
+/** Brings this device and the store in line about a song. Tells whether the store had anything newer. `begins`: of two
+ *  that are equally old its own counts; later the user may just be changing his. */
+async function agree(key: string, begins = false): Promise<boolean> {
+  const asked = _plLocks.get(key)
+  const doc = await _plCloudLockFetch(key).catch(() => null)
   const own = _plLocks.get(key)
-  const unlocked = own && !own.segments.length && (own.updatedAt ?? 0) > updatedAt
-  return cur?.lrc && cur.locked === true && !unlocked ? cur : undefined
+  // Nobody has anything, or the song was removed meanwhile.
+  if (!doc || (asked && !own)) return false
+  const { segments, updatedAt, isOwn } = doc
+  const at = own?.updatedAt ?? 0
+  if (at > updatedAt) {
+    _cloudLockUpload(key)
+    return false
+  }
+  const isSame = JSON.stringify(own?.segments ?? []) === JSON.stringify(segments)
+  const isNewer = (updatedAt > at || (begins && !isSame)) && (segments.length > 0 || !!isOwn)
+  const before = _plCurLrcs.get(key)
+  const lyric = doc.cur?.lrc && doc.cur.locked === true ? doc.cur : null
+  const isOther = isNewer ? lyric?.lrc !== before?.lrc : !!lyric && lyric.ts > (before?.ts ?? 0)
+  if (!isNewer && !isOther) return false
+  const locked = ruler?.by === 'lock'
+  receiveLocks(
+    key,
+    isNewer ? { segments, updatedAt: updatedAt || Date.now() } : undefined,
+    isOther ? lyric : undefined,
+  )
+  if (key === currentKey()) {
+    if (locked && !ruler && !lockHere()) clearLyrics()
+    _plMaybeApplyCurLrc(key)
+  }
+  return !isSame || isOther
 }
 
 /** The song has just begun. */
 async function _cloudLockPull(key: string) {
-  const doc = await _plCloudLockFetch(key)
-  if (!doc) return
-  const own = _plLocks.get(key)
-  const mine = _plCurLrcs.get(key)
-  const at = own?.updatedAt ?? 0
-  const { segments, updatedAt } = doc
-  const differs =
-    updatedAt > at || !own?.segments.length || JSON.stringify(own.segments) !== JSON.stringify(segments)
-  const newer = segments.length > 0 && updatedAt >= at && differs
-  const lyric = mine ? undefined : lyricOf(doc, key)
-  if (!newer && !lyric) {
-    if (at > updatedAt || (at === updatedAt && (mine?.ts ?? 0) > (doc.cur?.ts ?? 0))) _cloudLockUpload(key)
-    return
-  }
-  receiveLocks(key, newer ? { segments, updatedAt: updatedAt || Date.now() } : undefined, lyric)
-  if (key === currentKey() && ((newer && own?.segments.length) || lyric)) _plMaybeApplyCurLrc(key)
-  setStatus('☁️ 已从云端同步最新歌词资料')
+  polled = { key, at: Date.now() }
+  if (await agree(key, true)) setStatus('☁️ 已从云端同步最新歌词资料')
 }
 
 let polled = { key: '', at: 0 }
@@ -81,28 +112,13 @@ async function _cloudLockPollTick(key: string) {
   const now = Date.now()
   if (key === polled.key && now - polled.at < EVERY_MS) return
   polled = { key, at: now }
-  if ((await takeNewer(key)) && key === currentKey()) setStatus('☁️ 已接收其他设备的锁定歌词，同步播放')
-}
-
-/** Tells whether the store had anything newer. */
-async function takeNewer(key: string) {
-  const doc = await _plCloudLockFetch(key).catch(() => null)
-  if (!doc) return false
-  const { segments, updatedAt } = doc
-  const newer = segments.length > 0 && updatedAt > (_plLocks.get(key)?.updatedAt ?? 0)
-  const found = lyricOf(doc, key)
-  const lyric = (found?.ts ?? 0) > (_plCurLrcs.get(key)?.ts ?? 0) ? found : undefined
-  if (!newer && !lyric) return false
-  receiveLocks(key, newer ? { segments, updatedAt } : undefined, lyric)
-  if (key === currentKey()) _plMaybeApplyCurLrc(key)
-  return true
+  if ((await agree(key)) && key === currentKey()) setStatus('☁️ 已接收其他设备的锁定歌词，同步播放')
+  await catchUp()
 }
 
 /** The user has taken a song's lyric away: other devices must not bring it back. */
 async function forgetElsewhere(key: string) {
-  const own = _plLocks.get(key)
-  if (own?.segments.length) return _cloudLockUpload(key)
-  if (own?.updatedAt) return send(key)
+  if (_plLocks.get(key)?.updatedAt) return void (await send(key, true))
   const doc = await _plCloudLockFetch(key)
   if (doc?.cur) await writeDoc(key, { ...doc, cur: null, updatedAt: Math.max(Date.now(), doc.updatedAt + 1) })
 }
@@ -126,6 +142,10 @@ export function startLockSync() {
   accountChanged.on(() => {
     if (token === _accToken()) return
     token = _accToken()
-    if (token && currentKey()) quietly(_cloudLockPull(currentKey()))
+    if (!token) return
+    if (currentKey()) quietly(_cloudLockPull(currentKey()))
+    void catchUp()
   })
+  addEventListener('online', catchUp)
+  setTimeout(catchUp, START_MS)
 }

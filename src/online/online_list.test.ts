@@ -1,7 +1,9 @@
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { _accSetName, _accSetToken } from '../core/server/account'
 import { startApiBase } from '../core/server/api_base'
 import { startStatus } from '../core/status/status'
+import { _plKey } from '../songs/key'
+import { setItems } from '../songs/list'
 import { _zvArtist, _zvTitle } from '../songs/tags'
 import { _onlineBaseReady } from './bases'
 import { _plOnlineList, setOnlineList } from './cloud_rows'
@@ -89,6 +91,25 @@ test('a row whose title is no text goes by its name, and the others are there', 
     ['a', '7'],
     ['C', ''],
   ])
+})
+
+test('a song of this device that its library has renamed is one song, shown by the new name', async () => {
+  const [mine, other] = [
+    { name: 'a', size: 5, oid: '0', lib: 'official' },
+    { name: 'b', size: 7, oid: '1', lib: 'official' },
+  ]
+  setItems([mine, other])
+  onTestFinished(() => setItems([]))
+  const read = _plOnlineFetch(true)
+  ;(await next(location.origin)).answer(list('new', 'another recording', 'c'))
+  await read
+  const keys = _plOnlineList.map((row) => [row.fkey, _plKey(row), _zvTitle(row)])
+  expect(keys).toEqual([
+    ['a|5', 'a|5', 'new'],
+    ['another recording|5', 'another recording|5', 'another recording'],
+    ['c|5', 'c|5', 'c'],
+  ])
+  expect([mine, other].map(_zvTitle)).toEqual(['new', 'b'])
 })
 
 test('a list is asked for once a minute; the stored copy then serves where the library cannot', async () => {

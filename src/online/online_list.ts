@@ -5,6 +5,7 @@ import { setStatus } from '../core/status/status'
 import { listChanged } from '../songs/events'
 import { _plKey } from '../songs/key'
 import { _plItems } from '../songs/list'
+import { _plLibReady } from '../storage/library_ready'
 import { saveLibrary } from '../storage/library_record'
 import { isWholeHere } from '../storage/whereabouts'
 import { _onlineBaseReady, ONLINE_BASE } from './bases'
@@ -221,6 +222,13 @@ function takeOver() {
 }
 
 export function startOnlineList() {
+  // Rows that were shown before do not know yet which of them are songs of this device.
+  void _plLibReady.then(() => {
+    const rows = _plOnlineList.length ? storedRows(shown) : []
+    if (rows.length) setOnlineList(rows)
+    else _plCloudMapDrop()
+    listChanged()
+  })
   ownerChanged.on(_libStoreAnew)
   onOwnChanged([libStore()], takeOver)
   librariesChanged.on(() => {

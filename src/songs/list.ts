@@ -34,6 +34,7 @@ export interface PlaylistItem {
   others?: true
   /** The file's type, "mp3": names of imported songs have lost it. */
   ext?: string
+  /** What its library calls it, where that is not `name`. */
   title?: string
   artist?: string
 

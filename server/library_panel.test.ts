@@ -90,46 +90,53 @@ test('a lyric that the owner stores reaches players, under the song’s new name
     expect((await server.ask(`/api/lib/${path}`, {}, strangers)).status).toBe(401)
 })
 
-test('likes, lists and corrected lyrics of all accounts follow a song to its new name', async () => {
+test('likes, lists and corrected lyrics of all accounts belong to a song under every name that it has had', async () => {
   const server = await startServer()
   song(server, '夜曲')
   const [{ id, fkey } = { id: '', fkey: '' }] = (await panel(server)).songs ?? []
   const tokens = [await register(server, 'mother'), await register(server, 'father')]
   const own = { key: fkey, name: '夜曲', size: 5000, oid: '' }
-  const doc = {
-    lt: { [fkey]: 5 },
-    ut: {},
-    liked: [fkey],
-    recent: ['x|1', fkey],
-    library: [own, { ...own, oid: id }],
-  }
-  const cur = { lrc: '[00:01.00]改过', locked: true, ts: 5 }
-  for (const token of tokens) {
-    const body = JSON.stringify({ ...doc, libs: [], updatedAt: 10 })
-    await server.ask('/api/state', undefined, { ...login(token), method: 'PUT', body })
-    await server.ask('/api/locks', { k: fkey, segments: [], cur, updatedAt: 10 }, login(token))
-  }
+  const library = [own, { ...own, oid: id }]
+  const put = ({ ask }: Instance, token: string, doc: object) =>
+    ask('/api/state', undefined, {
+      ...login(token),
+      method: 'PUT',
+      body: JSON.stringify({ lt: {}, ut: {}, recent: ['x|1', fkey], library, libs: [], ...doc }),
+    })
+  const state = async ({ ask }: Instance, token: string) =>
+    (await ask<StateReply>('/api/state', undefined, login(token))).value.data
+  const lyric = async ({ ask }: Instance, key: string, who = {}) =>
+    (await ask<LockReply>(`/api/locks?k=${encodeURIComponent(key)}&acc=mother`, undefined, who)).value.data
+      ?.cur?.lrc
+  const correct = ({ ask }: Instance, k: string, lrc: string, updatedAt: number) =>
+    ask('/api/locks', { k, segments: [], cur: { lrc, locked: true }, updatedAt }, login(tokens[0] ?? ''))
+
+  for (const token of tokens) await put(server, token, { lt: { [fkey]: 5 }, updatedAt: 10 })
+  await correct(server, fkey, '[00:01.00]改过', 10)
   await server.ask('/api/lib/lyric', { id, lrc: '[00:01.00]词' })
 
-  const lyric = async (key: string, who = {}) =>
-    (await server.ask<LockReply>(`/api/locks?k=${encodeURIComponent(key)}&acc=mother`, undefined, who)).value
-      .data?.cur?.lrc
-  async function expectFollowed(...names: string[]) {
-    const keys = names.map((name) => `${name}|5000`)
-    const times = Object.fromEntries(keys.map((key) => [key, 5]))
-    expect((await panel(server)).songs).toMatchObject([{ id, fkey: keys[0], hasLyric: true }])
-    expect(await lyric(keys[0] ?? '')).toBe('[00:01.00]词')
-    for (const token of tokens) {
-      const { data } = (await server.ask<StateReply>('/api/state', undefined, login(token))).value
-      expect(data).toMatchObject({ lt: times, liked: keys, recent: ['x|1', ...keys] })
-      expect(data?.library).toEqual([own, { ...own, key: keys[0], name: names[0], oid: id }])
-      for (const key of keys) expect(await lyric(key, login(token))).toBe(cur.lrc)
-    }
-  }
   await server.ask('/api/lib/rename', { id, name: '夜曲 2' })
-  await expectFollowed('夜曲 2', '夜曲')
   renameSync(join(server.music, '夜曲.mp3'), join(server.music, '夜曲 3.mp3'))
-  await expectFollowed('夜曲 3', '夜曲 2', '夜曲')
+  const keys = ['夜曲|5000', '夜曲 2|5000', '夜曲 3|5000']
+  expect((await panel(server)).songs).toMatchObject([{ id, fkey: keys[2], hasLyric: true }])
+  for (const token of tokens) {
+    const doc = await state(server, token)
+    expect([Object.keys(doc?.lt ?? {}).sort(), doc?.recent]).toEqual([[...keys].sort(), ['x|1', ...keys]])
+    expect(doc?.library).toEqual([own, { ...own, key: keys[2], name: '夜曲 3', oid: id }])
+  }
+
+  // A device with a copy goes on under the old name.
+  const next = await server.restart()
+  const [mother = '', father = ''] = tokens
+  await put(next, mother, { lt: { 'y|1': 5 }, ut: { [fkey]: 20 }, updatedAt: Date.now() + 1000 })
+  expect(await state(next, mother)).toMatchObject({ liked: ['y|1'], lt: { 'y|1': 5 } })
+  expect((await state(next, father))?.liked).toHaveLength(3)
+  await correct(next, fkey, '[00:01.00]再改', 30)
+  for (const key of keys)
+    expect([await lyric(next, key, login(mother)), await lyric(next, key)]).toEqual([
+      '[00:01.00]再改',
+      '[00:01.00]词',
+    ])
 })
 
 test('a plain library asks its account service who is registered', async () => {

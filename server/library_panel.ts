@@ -58,7 +58,7 @@ export function libraryPanelRoutes({
     if (made.songsMark === songsMark) return made
     const rows = songs.all().map((song): LibSongRow => {
       const fkey = keyOf(song)
-      const lyricAt = lyrics.at.get(fkey)
+      const lyricAt = lyrics.at(fkey)
       return {
         id: song.id,
         name: song.name,

@@ -13,7 +13,7 @@ import {
   sendJson,
   textOf,
 } from './http'
-import { keyOf, type Rekeyed } from './song'
+import type { Names } from './names'
 import type { Store } from './store'
 
 const LIMIT = 4 << 20
@@ -31,7 +31,7 @@ interface StoredDoc extends CloudLockDoc {
 }
 
 /** Lyric locks by song: one table for each account, and one for the library itself. */
-export function createLocks(store: Store) {
+export function createLocks(store: Store, names: Pick<Names, 'first'>) {
   /** When the library's own lyrics were stored, unix seconds by song: thousands of documents take too long to look
    *  through again and again. */
   let stored: Map<string, number> | undefined
@@ -52,18 +52,19 @@ export function createLocks(store: Store) {
     0
 
   const locks = {
-    read(scope: string, song: string): StoredDoc | null {
+    read(scope: string, key: string): StoredDoc | null {
       const row = store.get<{ doc: string }>(
         'select doc from locks where scope = ? and song = ?',
         scope,
-        song,
+        names.first(key),
       )
       return row && JSON.parse(row.doc)
     },
     /** Keeps the newer document as a whole, and returns the time that it has here: by a clock that is ahead it would
      *  count as newer than what others write later. */
-    write(scope: string, song: string, sent: Loose<CloudLockDoc>, owner = false, most = MOST): number {
-      if (!song || song.length > 1000) throw new Refusal(400, '缺少歌曲')
+    write(scope: string, key: string, sent: Loose<CloudLockDoc>, owner = false, most = MOST): number {
+      if (!key || key.length > 1000) throw new Refusal(400, '缺少歌曲')
+      const song = names.first(key)
       const latest = Date.now()
       const cur = typeof sent.cur === 'object' ? (sent.cur as CloudLockDoc['cur']) : null
       const updatedAt = momentOf(sent.updatedAt, latest)
@@ -116,22 +117,20 @@ export function createLocks(store: Store) {
       const doc = { segments: old?.segments ?? [], cur, updatedAt }
       locks.write(scope, song, doc, !!lyric, Number.POSITIVE_INFINITY)
     },
-    /** What is locked for a song stands under its new key too, in all accounts. */
-    follow(songs: readonly Rekeyed[]) {
-      for (const { song, before } of songs) {
-        const copied = store.run(
-          `insert into locks select scope, ?1, updated, doc from locks
-           where song = ?2 and scope in (select 'account ' || id from users union select ?3)
-           on conflict do update set updated = excluded.updated, doc = excluded.doc
-           where excluded.updated > locks.updated`,
-          keyOf(song),
-          before,
-          LIBRARY,
-        )
-        if (!copied) continue
-        sizes.clear()
-        note(LIBRARY, keyOf(song), locks.read(LIBRARY, keyOf(song))?.cur ?? null)
-      }
+    /** What was stored under this key before it became one of a song's belongs to that song. */
+    join(key: string) {
+      const moved = store.run(
+        `insert into locks select scope, ?1, updated, doc from locks
+         where song = ?2 and scope in (select 'account ' || id from users union select ?3)
+         on conflict do update set updated = excluded.updated, doc = excluded.doc
+         where excluded.updated > locks.updated`,
+        names.first(key),
+        key,
+        LIBRARY,
+      )
+      if (!moved) return
+      sizes.clear()
+      note(LIBRARY, names.first(key), locks.read(LIBRARY, key)?.cur ?? null)
     },
     /** The library's own lyrics: when each was stored. `version` changes with them. */
     lyrics() {
@@ -144,12 +143,13 @@ export function createLocks(store: Store) {
           )
           .map(({ song, at }) => [song, Math.floor((at ?? 0) / 1000)]),
       )
-      return { at: stored, version }
+      return { at: (key: string) => stored?.get(names.first(key)), version }
     },
-    drop(scope: string, songs: string[]) {
+    drop(scope: string, keys: string[]) {
       sizes.delete(scope)
       store.atomic(() => {
-        for (const song of songs) store.run('delete from locks where scope = ? and song = ?', scope, song)
+        for (const key of keys)
+          store.run('delete from locks where scope = ? and song = ?', scope, names.first(key))
       })
     },
   }

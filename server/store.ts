@@ -35,6 +35,8 @@ const tables = `
   -- Ids outlive a move of the file, which "mark" recognises. "title" is for files that aren't named after their song.
   create table if not exists songs (
     id text primary key, path text not null unique, mark text not null, title text) without rowid;
+  -- Keys that songs have got since their first one.
+  create table if not exists names (key text primary key, first text not null);
   drop index if exists songs_mark;
   create index if not exists songs_content on songs (${CONTENT});
   -- The latest run log and diagnostics of each page. "size" is what it counts for, "sender" whose share it takes.

@@ -113,6 +113,12 @@ test('a picked version holds until it has played out; then the lock is back', as
   setRuler(null)
   await expect.poll(() => ruler?.by).toBe('lock')
   expect([lyrics.title, ahead()]).toEqual(['other', expect.closeTo(before + 5, 1)])
+
+  // Far behind its end another song of a mix plays: it begins anew.
+  seekTo(250)
+  await expect.poll(songSec).toBeGreaterThan(250)
+  _plPlaySearch(version)
+  expect(currentSongSec()).toBeLessThan(1)
 })
 
 test('the lyric on screen is locked once, where it stands, with the correction by hand', async () => {

@@ -197,10 +197,10 @@ function hasPlayedOut() {
   return !!last && isTimed() && currentSongSec() >= last.time + MANUAL_TAIL_SEC
 }
 
-/** The lyric came before the player was the source. What the user has looked for belongs to the song that lay ready;
- *  what other sound has brought does not. */
+/** The lyric came before the player was the source. What the user has looked for belongs to the song that lay ready, if
+ *  nothing else was heard; what other sound has brought does not. */
 function beginWithSong() {
-  if (ruler?.by !== 'user') return clearLyrics()
+  if (ruler?.by !== 'user' || features.program) return clearLyrics()
   shiftLyrics(0)
   setLyricSec(songSec())
 }

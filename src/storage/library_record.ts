@@ -62,6 +62,8 @@ function libraryEntry(item: PlaylistItem): SongLibraryEntry {
  *  cleared all of them away. */
 const OWN = 'zv_own_songs'
 export const ownSongs = () => Number(stored(OWN)) || 0
+export const noteOwnSongs = (songs: readonly Pick<PlaylistItem, 'kept'>[]) =>
+  store(OWN, String(songs.filter(({ kept }) => kept === 'here').length))
 
 /** Writes the record from the play list. Resolves when it is safe. */
 export async function saveLibrary(options?: IDBTransactionOptions) {
@@ -103,7 +105,7 @@ export async function writeLibrary(options?: IDBTransactionOptions) {
     },
     options,
   )
-  store(OWN, String(all.filter(({ kept }) => kept === 'here').length))
+  noteOwnSongs(all)
 }
 
 function ownEntries() {

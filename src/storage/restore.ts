@@ -1,5 +1,6 @@
 import {
   _idb,
+  databaseKnown,
   idbDel,
   idbDelete,
   idbEntries,
@@ -45,6 +46,7 @@ import {
   describesList,
   isImporting,
   isStoring,
+  noteOwnSongs,
   openLibrary,
   ownSongs,
   readLibrary,
@@ -165,13 +167,17 @@ async function restoreSongs(before: Set<PlaylistItem>, isLogin: boolean, private
 
   await pause()
   // Another page may be storing them in this moment: then they stay in the record.
-  const coming = lost.length && (await isImporting())
+  const coming = (lost.length || lostBefore) && (await isImporting())
   settleLibrary(coming ? (library ?? []).filter((entry) => !lost.includes(entry)) : (library ?? []))
   const items = show([...found.values()], before)
   // The login has its own word.
   if (items.length && !isLogin) setStatus(`● 已恢复上次曲库：${items.length} 首（点 ▶ 即可播放）`)
-  // Of a database that is gone only their number is known.
-  if (lostBefore) cleared ||= ownSongs() - items.filter(({ kept }) => kept === 'here').length
+  if (lostBefore && !coming) {
+    // Where not even the record was written again, only their number is known.
+    cleared = cleared + lost.length || ownSongs() - items.filter(isWholeHere).length
+    noteOwnSongs(items)
+    databaseKnown()
+  }
   if (cleared > 0) tellCleared(cleared)
   else if (lost.length && !coming) tellLost(lost.map(({ key }) => nameOfKey(key)))
   void afterwards(stock, items, library ?? [], cleared > 0).catch((error) => fault('restore', error))

@@ -24,22 +24,25 @@ export const databaseLost = event<boolean>('databaseLost')
 export let lostBefore = false
 
 const MARK = 'mark'
+/** The database of whose songs the user knows: he was told of those that went with others. */
 const MARK_HERE = 'zv_db_mark'
 /** Of the database that the page works with. Each has its own, made with it. */
 let mark = ''
 
+/** The user knows what is in the database that is open now. */
+export const databaseKnown = () => stored(MARK_HERE) === mark || store(MARK_HERE, mark)
+
 /** Whether this is still the same database. */
 async function compare(db: Database) {
   const found = await db.get('meta', MARK)
-  const now = typeof found === 'string' ? found : crypto.getRandomValues(new Uint32Array(3)).join('-')
-  if (now !== found) await db.put('meta', now, MARK)
   const here = stored(MARK_HERE)
   const before = mark || here
   const isFirst = !mark
-  mark = now
-  if (here !== now) store(MARK_HERE, now)
-  if (!before || before === now) return
-  if (isFirst) lostBefore = true
+  mark = typeof found === 'string' ? found : crypto.getRandomValues(new Uint32Array(3)).join('-')
+  // A full disk may refuse even this.
+  if (mark !== found) await db.put('meta', mark, MARK).catch(() => {})
+  if (!before || before === mark) databaseKnown()
+  else if (isFirst) lostBefore = true
   else databaseLost(!here)
 }
 

@@ -1,7 +1,7 @@
 import { deleteDB } from 'idb'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { startElement } from '../../audio/element'
-import { _idb, idbDelete, idbGet, idbKeys, openDatabase } from '../../core/db/db'
+import { _idb, databaseKnown, idbDelete, idbGet, idbKeys, openDatabase } from '../../core/db/db'
 import { IDB_NAME } from '../../core/db/schema'
 import { _dialogClose, _zvDialogEl } from '../../core/dialog/dialog'
 import { startStatus } from '../../core/status/status'
@@ -33,6 +33,7 @@ beforeEach(async () => {
   startElement()
   _plLibReadyResolve()
   await openDatabase()
+  databaseKnown()
 })
 
 test('new songs are stored, doubles and empty files are told', async () => {
@@ -125,6 +126,7 @@ test('a store of chunks that fails leaves nothing, and takes nothing of a song w
 test('what the browser clears away is stored again where its file is known, and asks for it elsewhere', async () => {
   startMakeGood()
   await _plImportLocalFiles([file('a.mp3'), file('big.wav', 25 * MIB)])
+  const mark = localStorage.zv_db_mark
   // Of an earlier visit.
   setItems([..._plItems, { name: 'old', size: 10, idbKey: 'old|10', kept: 'here' }], 0)
   _idb?.close()
@@ -143,4 +145,6 @@ test('what the browser clears away is stored again where its file is known, and 
     ['big', true, undefined],
     ['old', false, 'lost'],
   ])
+  // One of them lives no longer than the page: the next start tells.
+  expect(localStorage.zv_db_mark).toBe(mark)
 })

@@ -1,4 +1,4 @@
-import { databaseLost, idbKeys } from '../../core/db/db'
+import { databaseKnown, databaseLost, idbKeys } from '../../core/db/db'
 import { setStatus } from '../../core/status/status'
 import { copiesDeleted, listChanged } from '../../songs/events'
 import { _plKey } from '../../songs/key'
@@ -54,11 +54,14 @@ const isReadable = (file: File) =>
  *  user was told what has happened. */
 export async function makeGood(): Promise<boolean> {
   const gone = await missing()
-  if (!gone.length) return true
+  if (!gone.length) {
+    databaseKnown()
+    return true
+  }
   if (!byUser) tooMuch()
   setStatus(`⚠️ 浏览器清除了本机的 ${gone.length} 首歌，正在重新保存…`)
   const again: PlaylistItem[] = []
-  let lost = 0
+  const lost: PlaylistItem[] = []
   for (const item of gone) {
     const key = _plKey(item)
     const file = chosenFile(key) ?? item.file
@@ -67,23 +70,25 @@ export async function makeGood(): Promise<boolean> {
       again.push(item)
     } else {
       setGone(item)
-      item.kept = 'lost'
-      lost++
+      lost.push(item)
     }
   }
   // As many as possible.
   again.sort((a, b) => (a.size ?? 0) - (b.size ?? 0))
   await saveLibrary().catch(() => {})
   const failed = await whileImporting(() => storeAll(again))
+  for (const item of lost) item.kept = 'lost'
   await saveLibrary().catch(() => {})
   listChanged()
   const why = byUser ? '网站数据被清除' : '磁盘空间不足'
   setStatus(
     `⚠️ 浏览器清除了本机的歌（${why}）：${again.length - failed} 首已重新保存` +
       (failed ? `，${failed} 首放不下（关闭页面前仍可播放）` : '') +
-      (lost ? `，${lost} 首需要重新导入` : ''),
+      (lost.length ? `，${lost.length} 首需要重新导入` : ''),
   )
-  if (lost) tellCleared(lost, why)
+  if (lost.length) tellCleared(lost.length, why)
+  // Those without a place are gone with the page: the next start tells of them.
+  if (!failed) databaseKnown()
   return false
 }
 

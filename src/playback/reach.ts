@@ -44,11 +44,11 @@ export async function askLibrary(source: Source): Promise<Answer> {
 }
 
 async function ask(url: string, signal: AbortSignal): Promise<Answer> {
-  const reply = await fetch(url, { cache: 'no-store', signal })
+  const reply = await fetch(url, { cache: 'no-store', headers: { Range: 'bytes=0-0' }, signal })
   const { ok, status, headers } = reply
   const isText = /^(text\/html|application\/json)/.test(headers.get('content-type') ?? '')
   const said: unknown = isText && (await reply.json().catch(() => null))
-  void reply.body?.cancel().catch(() => {}) // the player gets the song itself
+  void reply.body?.cancel().catch(() => {}) // all of the song, from a server without ranges
   return {
     // A tunnel answers for a server that is gone, and a hotel's login page for all of them.
     there: ok ? !isText : status < 500 && status !== 429,

@@ -386,7 +386,7 @@ async function brokenOff(d: Download, error: unknown) {
 
 function retry(d: Download, why: string) {
   const count = (_plDlRetry.get(d.key) ?? 0) + 1
-  if (count > _PL_RETRY_MAX) return giveUp(d, why, '网络恢复后')
+  if (count > _PL_RETRY_MAX) return giveUp(d, why, '网络恢复后', d.manual)
   markDownload(d.key, { retries: count })
   // Copies that the player makes by itself are no news, least of all while it says why there is no music.
   if (d.manual) setStatus(`${why}，正在自动再试 ${count}/${_PL_RETRY_MAX}…`)
@@ -394,9 +394,9 @@ function retry(d: Download, why: string) {
   d.again = true
 }
 
-function giveUp(d: Download, why: string, when: string) {
+function giveUp(d: Download, why: string, when: string, tell = true) {
   settle(d)
   markDownload(d.key, { failure: why })
-  setStatus(`${why}。这首歌还能在线听；${when}点行尾「⚠ 重试」接着下。`)
+  if (tell) setStatus(`${why}。这首歌还能在线听；${when}点行尾「⚠ 重试」接着下。`)
   listChanged()
 }

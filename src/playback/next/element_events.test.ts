@@ -239,10 +239,9 @@ test('a library that does not answer: what lies here plays, a tapped song is wai
   _plPlay(0)
   await expect.poll(playing, { timeout: 15_000 }).toBe('here')
   expect(status()).toBe('◌ 曲库连不上：先播放这台设备上的歌')
-  await sounds()
-  // No further song is tried in vain.
-  expect(_plNextPeekKey()).toBe('')
-  expect([_plRecentKeys, window.__zvSkipBad.get()]).toEqual([[_plKey(_plItems[5] as PlaylistItem)], true])
+  // What nobody has heard is no recent play, and no further song is tried in vain.
+  await expect.poll(() => _plRecentKeys).toEqual([_plKey(_plItems[5] as PlaylistItem)])
+  expect([_plNextPeekKey(), window.__zvSkipBad.get()]).toEqual(['', true])
 
   _plPlay(1, { tap: true })
   await expect.poll(status).toBe('◌ 曲库连不上：连上后接着播放「B」')

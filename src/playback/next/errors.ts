@@ -10,7 +10,7 @@ import { currentSource, give } from '../player'
 import { playerTime } from '../position'
 import type { Failure } from '../sources/source'
 import { _zvSkipBadNote, _zvSkipBadOn } from './auto_skip'
-import { libraryFailed } from './failing'
+import { libraryFailed, SLOW } from './failing'
 
 // The player reports an error, or stays silent. The song's source knows what to try; the song goes on where it stood.
 
@@ -44,7 +44,6 @@ export function startErrors() {
 
 /** Browsers try a broken line for half a minute before they report it, and one that hangs for ever. */
 const SLOW_MS = 5000
-const HANGS_MS = 30_000
 let slow = 0
 
 /** The song needs data that is not there yet. */
@@ -52,13 +51,11 @@ function waits(el: HTMLAudioElement) {
   clearInterval(slow)
   const item = currentItem()
   if (el.paused || playsStored() || (item && useStored(item, el.currentTime))) return
-  const since = Date.now()
   slow = window.setInterval(() => {
     const stalls = el === playerAudio && !el.paused && el.readyState < HTMLMediaElement.HAVE_FUTURE_DATA
     if (!stalls || playsStored() || waitsForLibrary) return clearInterval(slow)
-    setStatus('◌ 网络较慢，正在缓冲…')
-    // A song that has begun is worth some patience.
-    if (!item?.partial && (!el.played.length || Date.now() - since > HANGS_MS)) sourceFailed(true)
+    // The song's library tells whether the line is only slow.
+    if (item?.partial || !sourceFailed(true)) setStatus(SLOW)
   }, SLOW_MS)
 }
 

@@ -9,6 +9,7 @@ import { silentFor, waitsForLibrary } from '../going_on/interrupted'
 import { playOn, songMissing } from '../play'
 import { _plSyncPlayUi, currentSource, give } from '../player'
 import { askLibrary, outOfReach } from '../reach'
+import { unlessQuick } from '../ready'
 import { askToPlay, playRequest, stillWanted } from '../request'
 import type { Source } from '../sources/source'
 import { _plFindItemByKey } from '../startable'
@@ -17,8 +18,8 @@ import { _zvSkipBadNote, _zvSkipBadOn, skipBadNow, skipRefused } from './auto_sk
 
 // A song does not come from its library. What that one says decides what follows:
 //
-//   nothing ────────────► the next song that lies here plays; this one is waited for if there is none, or if the user
-//                         has tapped it
+//   nothing ────────────► the next song that lies here plays. This one is waited for if there is none or if the user has
+//                         tapped it, and for a while if it was heard already
 //   why it refuses it ──► the next one plays
 //   that it has the song ► it is tried once more; then its file is broken
 
@@ -40,18 +41,25 @@ export function startFailing() {
   })
 }
 
-/** The current song has broken off at that second, or did not even begin. */
+export const SLOW = '◌ 网络较慢，正在缓冲…'
+
+/** The current song has broken off at that second, did not even begin, or lets the player wait. */
 export async function libraryFailed(source: Source, at: number) {
   const { item } = source
   const asked = source.address(0)
-  let [{ there, why }] = await Promise.all([askLibrary(source), _onlineBaseReady(true)])
+  const work = Promise.all([askLibrary(source), _onlineBaseReady(true)])
+  let [{ there, why }] = await unlessQuick(
+    playerAudio.error ? '云端曲库连接不稳，正在换地址重试…' : SLOW,
+    work,
+  )
   // It may have moved.
   if (!there && source.address(0) !== asked) ({ there, why } = await askLibrary(source))
   _runLog('ofl', `there=${there} ${why} ${playerAudio.src.slice(0, 80)}`)
   const { error, readyState } = playerAudio
-  if (currentSource() !== source || (!error && readyState >= HTMLMediaElement.HAVE_FUTURE_DATA)) return
-  if (!there) return goOnWithout(item, at, why)
-  if (!error) return // it is only slow
+  if (currentSource() !== source || waitsForLibrary) return
+  if (!error && readyState >= HTMLMediaElement.HAVE_FUTURE_DATA) return
+  if (!there) return goOnWithout(item, at, why || (navigator.onLine ? '曲库连不上' : '没有网络'))
+  if (!error) return setStatus(SLOW)
   if (why) return skipRefused(item, why)
   if (sure !== item) {
     sure = item
@@ -60,34 +68,45 @@ export async function libraryFailed(source: Source, at: number) {
   else setStatus('⚠️ 这首歌无法播放（文件可能已损坏），可点「下一首」')
 }
 
+/** A song that broke off is worth some patience: its library may only have been started anew. */
+const BROKEN_OFF_MS = 30_000
+
 function goOnWithout(item: PlaylistItem, at: number, why: string) {
-  const reason = why || (navigator.onLine ? '曲库连不上' : '没有网络')
+  const patience = playerAudio.played.length ? BROKEN_OFF_MS : 0
+  if (!patience && goOnHere(item, why)) return
+  setStatus(`◌ ${why}：连上后接着播放「${_zvTitle(item)}」`)
+  void waitFor(item, at, why, patience)
+}
+
+/** The next song that lies here plays in the place of this one. False when there is none, and when the user has asked
+ *  for this one. */
+function goOnHere(item: PlaylistItem, why: string) {
   const next = _plFindItemByKey(_plNextPeekKey())
-  if (_zvSkipBadOn && item !== tapped && next && !outOfReach(next)) {
-    setStatus(`◌ ${reason}：先播放这台设备上的歌`)
-    _plNext()
-  } else {
-    setStatus(`◌ ${reason}：连上后接着播放「${_zvTitle(item)}」`)
-    void waitFor(item, at)
-  }
+  if (!_zvSkipBadOn || item === tapped || !next || outOfReach(next)) return false
+  setStatus(`◌ ${why}：先播放这台设备上的歌`)
+  _plNext()
+  return true
 }
 
 const TRY_MS = 5000
 const LONG_MS = 600_000
 
-/** The song goes on when its library is back, unless the user pauses or wants another one. */
-async function waitFor(item: PlaylistItem, at: number) {
+/** The song goes on when its library is back, unless the user pauses or wants another one. After `patience` something
+ *  else may take its place. */
+async function waitFor(item: PlaylistItem, at: number, why: string, patience: number) {
   const source = currentSource()
   const request = askToPlay({ auto: true, at })
-  const until = Date.now() + LONG_MS
+  const since = Date.now()
+  const waits = () => waitsForLibrary && stillWanted(request)
   silentFor('library')
   _plSyncPlayUi(true)
-  const waits = () => waitsForLibrary && stillWanted(request)
-  while (source && waits() && Date.now() < until) {
+  while (source && Date.now() - since < LONG_MS) {
     await new Promise((resolve) => setTimeout(resolve, TRY_MS))
-    if (waits() && (await askLibrary(source)).there && waits()) return void playOn(item, request)
+    const { there } = waits() ? await askLibrary(source) : { there: false }
+    if (!waits()) return
+    if (there) return void playOn(item, request)
+    if (Date.now() - since >= patience && goOnHere(item, why)) return
   }
-  if (!waits()) return
   silentFor()
   _plSyncPlayUi(false)
 }

@@ -2,6 +2,7 @@ import { onPlayer, playerAudio } from '../../audio/element'
 import { _runLog } from '../../core/runlog/runlog'
 import { setStatus } from '../../core/status/status'
 import { _onlineBaseReady } from '../../online/bases'
+import { _plOnlineFetch } from '../../online/online_list'
 import { songChanging } from '../../songs/events'
 import type { PlaylistItem } from '../../songs/list'
 import { _zvTitle } from '../../songs/tags'
@@ -60,7 +61,10 @@ export async function libraryFailed(source: Source, at: number) {
   if (!error && readyState >= HTMLMediaElement.HAVE_FUTURE_DATA) return
   if (!there) return goOnWithout(item, at, why || (navigator.onLine ? '曲库连不上' : '没有网络'))
   if (!error) return setStatus(SLOW)
-  if (why) return skipRefused(item, why)
+  if (why) {
+    void _plOnlineFetch(true, true) // which may still show it
+    return skipRefused(item, why)
+  }
   if (sure !== item) {
     sure = item
     give(source, at)

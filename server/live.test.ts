@@ -160,7 +160,9 @@ test('a phone takes over from the computer, which cannot end its broadcast', asy
 
   expect(await phone.mode({ mode: 'phone' })).toBe(true)
   expect((await phone.send('/ingest?reset=1', bytes)).status).toBe(200)
-  expect((await computer.send('/ingest', bytes)).status).toBe(409)
+  // Without a word of the recording, too: so asks who was away.
+  expect((await phone.send('/ingest', '')).status).toBe(200)
+  expect((await computer.send('/ingest', '')).status).toBe(409)
   expect(await computer.mode({ mode: 'phone', hd: true })).toBe(false)
   expect(await computer.mode({ mode: 'canvas' })).toBe(false)
   expect((await computer.json<RenderServiceStatus>('/api/status')).mode).not.toBe('phone')

@@ -43,8 +43,11 @@ export function setSource(source: Source) {
   measured.source = source
   sourceChanged(source)
 }
+export const programHeard = event('programHeard')
 export function setProgram(heard: boolean) {
+  const isNew = heard && !features.program
   measured.program = heard
+  if (isNew) programHeard()
 }
 /** The picture follows other sound than the songs. */
 export const hearsOther = () => features.source === 'mic' || hearsProgram()

@@ -8,6 +8,20 @@ export function stored(key: string): string | null {
   }
 }
 
+/** The same, for as long as the tab lasts. */
+export function storedInTab(key: string): string | null {
+  try {
+    return sessionStorage.getItem(key)
+  } catch {
+    return null
+  }
+}
+export function storeInTab(key: string, value: string) {
+  try {
+    sessionStorage.setItem(key, value)
+  } catch {}
+}
+
 /** So begin the keys of library lists. They are large and can be fetched again, so they make room for the rest. */
 export const LISTS = 'zv_online_list_v1:'
 

@@ -19,10 +19,11 @@ export function paintCard(text: string, live: boolean) {
   if (changed) onAirChanged()
 }
 
-/** One press at a time; the button rests until it has been handled. */
-export function pressOnce(work: () => Promise<void>) {
+/** One press at a time; the button rests until it has been handled. The function that is returned presses it, or does
+ *  something else in its place. */
+export function pressOnce(usual: () => Promise<void>) {
   const button = part<HTMLButtonElement>('#tvLiveBtn')
-  const press = async () => {
+  const press = async (work = usual) => {
     if (press.busy) return
     press.busy = true
     button.disabled = true
@@ -34,6 +35,6 @@ export function pressOnce(work: () => Promise<void>) {
     }
   }
   press.busy = false
-  button.onclick = press
+  button.onclick = () => press()
   return press
 }

@@ -1,7 +1,6 @@
-import type { RenderServiceStatus } from '../../protocol/live'
 import { inDesktopShell, isComputer } from '../core/platform/platform'
 import { LIVE_PORT } from '../settings'
-import { askRelay, serviceAt } from './service'
+import { askRelay, sendsNow, serviceAt } from './service'
 
 // What starts and stops the service on this computer. The desktop shell has its own way; where the page stands on the
 // server's own machine, the service runs already, and a few lines do for the shell.
@@ -36,17 +35,14 @@ let port = LIVE_PORT
 export const service = () =>
   serviceAt(`http://${/^https?:$/.test(location.protocol) ? location.hostname : 'localhost'}:${port}`)
 
-/** A broadcast that is younger than this still runs, s. */
-const YOUNG = 5
-
 /** Whose broadcast the service has now, and what to do about it; "" for none. */
 export async function otherBroadcast() {
-  const { mode, hls } = await service()
+  const state = await service()
     .status()
-    .catch((): Partial<RenderServiceStatus> => ({}))
-  if (!((hls?.newestAge ?? YOUNG) < YOUNG)) return ''
-  if (mode === 'handset') return '手机正在直播，请先在手机上结束'
-  return mode === 'phone' ? '这台电脑的另一个窗口正在直播，请先在那里结束' : ''
+    .catch(() => ({}))
+  const sender = sendsNow(state)
+  if (sender === 'handset') return '手机正在直播，请先在手机上结束'
+  return sender === 'phone' ? '这台电脑的另一个窗口正在直播，请先在那里结束' : ''
 }
 
 const standIn: TvLive = {

@@ -3,7 +3,7 @@ import { part } from '../core/markup'
 import { _CAR_MODE, _TV_MODE, inDesktopShell } from '../core/platform/platform'
 import { calm, everyFrame, restChanged } from '../core/rest'
 import { setStatus } from '../core/status/status'
-import { storedFlag, storeFlag } from '../core/store'
+import { storedFlag, storedInTab, storeFlag, storeInTab } from '../core/store'
 import { disable } from '../render/milk/milk'
 import { milkActive } from '../render/milk/visual'
 import { switchRow } from '../shell/settings/row'
@@ -24,22 +24,6 @@ const SLOW_WINDOWS = 2
 
 const isOn = () => storedFlag(KEY)
 
-const entered = {
-  get() {
-    try {
-      return sessionStorage.getItem(ENTERED) === '1'
-    } catch {
-      return false
-    }
-  },
-  set(on: boolean) {
-    try {
-      if (on) sessionStorage.setItem(ENTERED, '1')
-      else sessionStorage.removeItem(ENTERED)
-    } catch {}
-  },
-}
-
 let closedMilk = false
 const sayOn = () =>
   setStatus(
@@ -54,9 +38,9 @@ function apply() {
 }
 
 async function autoEnter() {
-  if (!isOn() || onAir || entered.get()) return
+  if (!isOn() || onAir || storedInTab(ENTERED) === '1') return
   if (!(await checkLive())) return sayOn()
-  entered.set(true)
+  storeInTab(ENTERED, '1')
   void enterLive()
 }
 
@@ -66,7 +50,7 @@ function flip(on: boolean) {
   apply()
   closedMilk = milkActive()
   if (closedMilk) disable()
-  entered.set(false)
+  storeInTab(ENTERED, '0')
   sayOn()
   setTimeout(autoEnter, SWITCH_MS)
 }

@@ -1,4 +1,4 @@
-import type { LiveModeRequest, RelayStatus } from '../../protocol/live'
+import type { LiveModeRequest, RelayStatus, RenderServiceStatus } from '../../protocol/live'
 import { _apiBaseSafe } from '../core/server/api_base'
 import { ask, serverAt } from '../core/server/ask'
 import { _isPrivate } from '../core/server/house'
@@ -39,6 +39,12 @@ export function housePage(address: unknown, port: unknown = LIVE_PORT) {
   const isPort = Number.isInteger(port) && (port as number) > 0 && (port as number) < 65536
   return typeof address === 'string' && _isPrivate(address) && isPort ? `http://${address}:${port}/` : ''
 }
+
+/** A broadcast that is younger than this still runs, s. */
+const YOUNG = 5
+/** Who broadcasts, by what the service says: "phone" a computer, "handset" a phone; nothing for nobody. */
+export const sendsNow = ({ mode, hls }: Partial<RenderServiceStatus>) =>
+  (hls?.newestAge ?? YOUNG) < YOUNG ? mode : undefined
 
 /** The service at that base, like "http://192.168.1.2:8790". */
 export const serviceAt = (base: string) => {

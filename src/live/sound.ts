@@ -2,13 +2,15 @@ import { chainChanged } from '../audio/chain'
 import { audioCtx, ensureAudioCtx } from '../audio/context'
 import { features, sourceChanged } from '../audio/features'
 import { _plEnsureRealtime } from '../audio/link'
+import { glide, QUICK, volumeChanged } from '../audio/output'
 import { heardNode, linkSong } from '../audio/tap'
+import { sleepLevel } from '../playback/by_itself/sleep'
 
 /** The player's way into the graph may have been given up meanwhile: so often it is looked at, ms. */
 const CHECK_MS = 3000
 
 export interface Tap {
-  /** The sound for a recorder, at its full level whatever the volume here. */
+  /** The sound for a recorder, at its full level whatever the volume here; only the sleep timer fades it, too. */
   tracks(): MediaStreamTrack[]
   end(): void
 }
@@ -26,9 +28,10 @@ export async function startTap(renewed: () => void): Promise<Tap> {
 
   let from: AudioNode | null = null
   let out: MediaStreamAudioDestinationNode | null = null
+  let level: GainNode | null = null
   const release = () => {
     try {
-      if (out) from?.disconnect(out)
+      if (level) from?.disconnect(level)
     } catch {
       // It has left the graph by itself.
     }
@@ -39,8 +42,12 @@ export async function startTap(renewed: () => void): Promise<Tap> {
     release()
     const { context } = next
     const isOther = out?.context !== context
-    if (isOther) out = (context as AudioContext).createMediaStreamDestination()
-    if (out) next.connect(out)
+    if (isOther || !level) {
+      out = (context as AudioContext).createMediaStreamDestination()
+      level = new GainNode(context, { gain: sleepLevel() })
+      level.connect(out)
+    }
+    next.connect(level)
     const before = from
     from = next
     if (before && isOther) renewed()
@@ -51,7 +58,8 @@ export async function startTap(renewed: () => void): Promise<Tap> {
     if (!audioCtx) ensureAudioCtx()
     connect()
   }, CHECK_MS)
-  const offs = [chainChanged.on(connect), sourceChanged.on(connect)]
+  const fade = () => level && glide(level, sleepLevel(), QUICK)
+  const offs = [chainChanged.on(connect), sourceChanged.on(connect), volumeChanged.on(fade)]
   return {
     tracks: () => out?.stream.getAudioTracks() ?? [],
     end() {

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { detect } from '../../platform/record'
 
 test.for([
+  ['Mozilla/5.0 (SMART-TV; LINUX; Tizen 5.0) Version/5.0 TV Safari/537.36', 0, 'tv'],
   ['Mozilla/5.0 (Linux; Android 14; Pixel 8) Mobile', 5, 'pc android'],
   ['Mozilla/5.0 (Linux; Android 9; AFTMM)', 0, 'tv'],
   ['Mozilla/5.0 (Linux; Android 9) after all', 5, 'pc android'],

@@ -84,12 +84,15 @@ function due(): boolean {
   return true
 }
 
+/** What the fade has left of the volume, 0 to 1. By the time that has passed: timers of a hidden page are slow, and the
+ *  clock may be set back. */
+export const sleepLevel = () => (fade ? Math.max(0, 1 - (performance.now() - fade.since) / FADE_MS) : 1)
+
 function fadeOn() {
   if (!fade) return
-  // By the time that has passed: timers of a hidden page are slow, and the clock may be set back.
-  const done = Math.min(1, (performance.now() - fade.since) / FADE_MS)
-  _setVolume(fade.from * (1 - done), false)
-  if (done < 1) return
+  const left = sleepLevel()
+  _setVolume(fade.from * left, false)
+  if (left) return
   _plPause()
   endFade()
   change(0)

@@ -74,20 +74,31 @@ const SWAP_MS = 45
 /** Of a song whose beginning alone is here, only the player's part may be known. */
 const knowsLength = () => !currentItem()?.partial || !playsStored() || !!currentSource()?.length?.()
 
-/** The song ends in a mix, as things stand. */
-export const endsInMix = () =>
-  canMix &&
-  !!xfLength &&
-  !!_rt &&
-  features.source === 'player' &&
-  whatFollows() === 'next' &&
-  _plItems.length > 1 &&
-  !!_plNextPeekKey() &&
-  knowsLength() &&
-  songLength() >= 2 * xfLength
+const OTHERWISE = {
+  again: '正在单曲循环',
+  loop: '正在 A-B 循环',
+  stop: '播完这首就停',
+}
 
-const canStart = () =>
-  !running && hasSource() && !playerAudio.paused && !isPausing() && songTime() >= 2 && endsInMix()
+/** What stands against a mix at the song's end, as things are; '' for nothing. */
+function obstacle(): string {
+  if (!canMix || !xfLength) return '交叉淡化没开'
+  if (features.source !== 'player') return '未在播放'
+  if (!_rt) return '请先关闭「后台播放」'
+  const follows = whatFollows()
+  if (follows !== 'next') return OTHERWISE[follows]
+  if (_plItems.length < 2 || !_plNextPeekKey()) return '没有下一首'
+  if (!knowsLength()) return '这首还没下载完'
+  return songLength() < 2 * xfLength ? '这首太短' : ''
+}
+export const endsInMix = () => !obstacle()
+
+/** The same for a mix that begins now. */
+export function obstacleNow(): string {
+  if (!hasSource() || playerAudio.paused || isPausing()) return '未在播放'
+  if (songTime() < 2) return '这首刚开始，请稍等两秒'
+  return obstacle() || (songLength() - songTime() < LEAST_S ? '剩余太短' : '')
+}
 
 let lastTry = 0
 function check() {
@@ -101,7 +112,7 @@ function check() {
 /** Mixes into the next song; false when that cannot be now. */
 export function startMix(): boolean {
   last.drift = null
-  if (!canStart() || !_rt) return false
+  if (running || !_rt || obstacleNow()) return false
   const el = playerAudio
   const ghost = mixElement()
   try {

@@ -5,7 +5,7 @@ import { _rotXY } from '../../core/page'
 import { hasRemote } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { clamp } from '../../core/text'
-import { startMix } from '../../playback/crossfade/crossfade'
+import { obstacleNow, startMix } from '../../playback/crossfade/crossfade'
 import { currentMix } from '../../playback/crossfade/mix'
 import { canMix } from '../../playback/crossfade/settings'
 import { _plNext, _plPrev } from '../../playback/transport'
@@ -168,13 +168,14 @@ function mixNow(of: Press, card: HTMLElement) {
   endHold(of)
   of.held = true
   deafen(520)
+  const obstacle = obstacleNow()
   const mixes = startMix()
   _hapt(mixes ? 14 : 6)
   if (mixes) {
     card.classList.add('holding')
     setTimeout(() => card.classList.remove('holding'), HELD_MS)
   } else if (currentMix()) setStatus(MIXING)
-  else setStatus('⚠️ 现在不能开始过渡（需开交叉淡化 · 播放满 2 秒 · 至少两首）')
+  else setStatus(`⚠️ 现在不能开始过渡：${obstacle}`)
 }
 
 /** `open`: what a tap on the middle card does. */

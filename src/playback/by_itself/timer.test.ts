@@ -78,7 +78,7 @@ test('says that it plays once it does, whatever was paused last night; music tha
   expect([_plIdx, playerAudio.paused]).toEqual([1, false])
 
   _setVolume(0.6, true)
-  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] })
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date', 'performance'] })
   armSleep(15)
   vi.advanceTimersByTime(minutes(15) + 5000)
   expect([sleepFading(), _zvVolume < 0.4]).toEqual([true, true])

@@ -26,9 +26,9 @@ export interface SongLibraryEntry {
 
 /** Songs whose bytes are being stored although the list does not hold them as songs of this device (a download under
  *  way). The next start would take their bytes for leftovers if the record did not name them. */
-const storing = new Map<string, SongLibraryEntry>()
+const storing = new Map<string, { entry: SongLibraryEntry; to: string }>()
 export const isStoring = (key: string) => storing.has(key)
-export const startStoring = (entry: SongLibraryEntry) => void storing.set(entry.key, entry)
+export const startStoring = (entry: SongLibraryEntry) => void storing.set(entry.key, { entry, to: record })
 export const endStoring = (key: string) => void storing.delete(key)
 
 /** Every key that this page has restored or written. */
@@ -113,7 +113,7 @@ function ownEntries() {
   const isHeld = ({ online, others, kept, dirFile }: PlaylistItem) => !online && (!others || kept || dirFile)
   const entries = _plItems.filter(isHeld).map(libraryEntry)
   const listed = new Set(entries.map(({ key }) => key))
-  for (const [key, entry] of storing) if (!listed.has(key)) entries.push(entry)
+  for (const [key, { entry, to }] of storing) if (!listed.has(key) && to === record) entries.push(entry)
   return entries
 }
 

@@ -1,5 +1,6 @@
 import { _idb, idbDelete, idbGet, idbKeys, idbPut } from '../../core/db/db'
 import { opensOffline } from '../../core/platform/platform'
+import { whose } from '../../core/server/whose'
 import { setStatus } from '../../core/status/status'
 import { _libById } from '../../online/registry'
 import { listChanged } from '../../songs/events'
@@ -82,7 +83,19 @@ export async function _plCloudCache(it: Downloadable, url: string, manual = fals
   if (_plCaching.has(key)) return
   // A retry that still waits gives way.
   downloads.get(key)?.end.abort()
-  const download = { key, name, size, oid, lib, url, manual, isRow: !!fkey, end: new AbortController() }
+  const isRow = !!fkey
+  const download = {
+    key,
+    name,
+    size,
+    oid,
+    lib,
+    owner: whose(),
+    url,
+    manual,
+    isRow,
+    end: new AbortController(),
+  }
   downloads.set(key, download)
   await attempt(download)
 }

@@ -1,5 +1,6 @@
 import { playerAudio, playsStored } from '../../audio/element'
 import { idbDel, idbGet, idbKeys } from '../../core/db/db'
+import { whose } from '../../core/server/whose'
 import { songStored } from '../../songs/events'
 import { _plIdx, _plItems, indexOfKey, type PlaylistItem, setItems } from '../../songs/list'
 import { dropChunks } from '../../storage/big_store'
@@ -22,14 +23,17 @@ export interface Song {
   size: number
   oid: string
   lib?: string
+  /** The account that began it. */
+  owner: string
 }
 
-/** The list's entry for the song; a new one when nothing has played it yet. */
-function entryFor({ key, name, size, oid, lib }: Song, file: File): PlaylistItem {
+/** The list's entry for the song; a new one when nothing has played it yet. After another login it is found when its
+ *  owner is back. */
+function entryFor({ key, name, size, oid, lib, owner }: Song, file: File): PlaylistItem {
   let item = _plItems[indexOfKey(key)]
   if (!item) {
     item = { name, size: size || file.size }
-    setItems([..._plItems, item], _plIdx)
+    if (owner === whose()) setItems([..._plItems, item], _plIdx)
   }
   item.oid ||= oid
   if (lib) item.lib ??= lib

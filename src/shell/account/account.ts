@@ -34,7 +34,7 @@ export function _openAccountPanel(message = '', toSongs = false) {
   _accMsg(message || (hasExpired() ? EXPIRED : ''))
   // A phone brings up its keyboard: the card has its place by then.
   setTimeout(() => {
-    if (!_accLoggedIn() && isShown(panel())) field('accName').focus()
+    if (!_accLoggedIn() && isShown(panel())) field(hasExpired() ? 'accPw' : 'accName').focus()
   }, FOCUS_MS)
 }
 

@@ -1,6 +1,7 @@
 import { databaseLost } from '../../core/db/db'
 import { keep } from '../../core/db/kept'
-import { keepNewest, onStoredElsewhere, store, stored, storedJson } from '../../core/store'
+import { onOwnChanged, own } from '../../core/server/whose'
+import { keepNewest, store, stored, storedJson } from '../../core/store'
 import { isRecord } from '../../core/text'
 import { listChanged } from '../../songs/events'
 import { _plPushRecent } from '../../songs/favourites'
@@ -41,8 +42,8 @@ export let _zvRecentMode: 'recent' | 'top' = 'recent'
 let counted = ''
 
 function _zvCountsSave() {
-  keep(COUNTS, _zvPlayCounts)
-  keep(DAILY, _zvPlayDaily)
+  keep(own(COUNTS), _zvPlayCounts)
+  keep(own(DAILY), _zvPlayDaily)
 }
 
 export const _zvCountOf = (key: string) => Number(_zvPlayCounts[key]?.n) || 0
@@ -168,15 +169,15 @@ declare global {
 }
 
 function read() {
-  _zvPlayCounts = storedJson(COUNTS, {}, isRecord)
-  _zvPlayDaily = storedJson(DAILY, {}, isRecord)
+  _zvPlayCounts = storedJson(own(COUNTS), {}, isRecord)
+  _zvPlayDaily = storedJson(own(DAILY), {}, isRecord)
 }
 
 export function startStatistics() {
   counted = ''
   read()
   databaseLost.on(_zvCountsSave)
-  onStoredElsewhere([COUNTS, DAILY], read)
+  onOwnChanged([COUNTS, DAILY], read)
   _zvRecentMode = stored(MODE) === 'top' ? 'top' : 'recent'
   store('zv_rating_v1', null) // ratings are gone
   Object.assign(window, { __zvStats, __zvTop })

@@ -1,6 +1,11 @@
 /** Small state in the browser's key-value storage. Blocked or full storage never disturbs: reads find nothing,
  *  writes are lost. */
 export function stored(key: string): string | null {
+  const there = inStorage(key)
+  const one = newer.get(key)
+  return one && one.over === there ? one.text : there
+}
+function inStorage(key: string) {
   try {
     return localStorage.getItem(key)
   } catch {
@@ -22,6 +27,12 @@ export function storeInTab(key: string, value: string) {
   } catch {}
 }
 
+const newer = new Map<string, { text: string; over: string | null }>()
+/** This text counts in the page for as long as the storage, which has no room for it, keeps what it has now. */
+export function countInstead(key: string, text: string) {
+  newer.set(key, { text, over: inStorage(key) })
+}
+
 /** So begin the keys of library lists. They are large and can be fetched again, so they make room for the rest. */
 export const LISTS = 'zv_online_list_v1:'
 
@@ -30,6 +41,7 @@ export function store(key: string, value: string | null): boolean {
   try {
     if (value === null) localStorage.removeItem(key)
     else localStorage.setItem(key, value)
+    newer.delete(key)
     return true
   } catch {
     return value !== null && !key.startsWith(LISTS) && storeInPlaceOfLists(key, value)
@@ -45,6 +57,7 @@ function storeInPlaceOfLists(key: string, value: string) {
       localStorage.removeItem(list)
       try {
         localStorage.setItem(key, value)
+        newer.delete(key)
         return true
       } catch {}
     }

@@ -65,7 +65,7 @@ export function _srcVal(spec: ModFrameSpec | undefined, src: unknown): number {
 
 /** A property's value now. `own` is its fixed one. */
 export function _bindVal(bind: unknown, spec: ModFrameSpec | undefined, own: number) {
-  if (typeof bind === 'number') return bind
+  if (typeof bind === 'number') return num(bind, own)
   if (!isRecord(bind)) return own
   const [i0, i1] = Array.isArray(bind.in) ? bind.in : []
   const from = num(i0, 0)
@@ -75,5 +75,5 @@ export function _bindVal(bind: unknown, spec: ModFrameSpec | undefined, own: num
   if (bind.curve === 'pow') t **= num(bind.pow, 1)
   else if (bind.curve === 'inv') t = 1 - t
   else if (bind.curve === 'smooth') t = t * t * (3 - 2 * t)
-  return low + (num(o1, own) - low) * t
+  return num(low + (num(o1, own) - low) * t, own)
 }

@@ -210,11 +210,9 @@ function drawSky() {
   plain()
 }
 
-/** Down to where the last frame reached. */
-let reached = 0
+/** In a strip too, shapes reach beyond it. */
 function drawForeground() {
-  ctx.clearRect(0, 0, W, Math.max(H, reached))
-  reached = H
+  ctx.clearRect(0, 0, W, tall)
   drawScene()
 }
 

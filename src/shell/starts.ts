@@ -3,6 +3,7 @@ import { startAbout } from './about/about'
 import { startAccountPanel } from './account/account'
 import { startBack } from './back'
 import { startBackKey } from './back_key'
+import { startCovered } from './covered'
 import { startChrome } from './chrome/chrome'
 import { startNowPlaying } from './chrome/now_playing'
 import { startShareTarget } from './market/share_target'
@@ -48,6 +49,7 @@ export const shellStarts = {
   startLyricRows,
   startTimeRows,
   startMixRows,
+  startCovered,
   startLockEditor,
   startRecogHistory,
   startAbPanel,

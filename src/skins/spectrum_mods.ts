@@ -1,4 +1,4 @@
-import { keep } from '../core/db/kept'
+import { hasRoomFor, keep } from '../core/db/kept'
 import { event } from '../core/events'
 import { onStoredElsewhere, stored, storedJson } from '../core/store'
 import { isRecord } from '../core/text'
@@ -60,7 +60,8 @@ export function _specModCurrentMeta(): readonly MetaGroup[] {
 
 /** Stores a new mod as the current one; the oldest makes room. Its values are in force already. */
 export function addSpecMod(pack: SpectrumModPack) {
-  const fits = _specModStore([..._specModAll(), pack].slice(-MOST))
+  const all = [..._specModAll(), pack].slice(-MOST)
+  const fits = hasRoomFor(PACKS, all) && _specModStore(all)
   if (fits) keep(CURRENT, pack.id)
   specModChanged()
   return fits

@@ -48,7 +48,7 @@ test('what a killed browser has lost of the small storage comes back, and an old
   three.end()
 })
 
-test('a newer copy for which there is no room is tried again at the next start', async () => {
+test('a newer copy for which there is no room counts all the same, and is tried again at the next start', async () => {
   const one = await start()
   const { setItem } = Storage.prototype
   const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (
@@ -63,7 +63,8 @@ test('a newer copy for which there is no room is tried again at the next start',
   await one.copy('zv_eq_bak').toBe('rock')
   one.end()
   const two = await start()
-  expect(two.restored).toEqual([])
+  const { stored } = await import('../store')
+  expect([two.restored, stored('zv_eq'), localStorage.zv_eq]).toEqual([['zv_eq'], 'rock', undefined])
   two.end()
   full.mockRestore()
   const three = await start()

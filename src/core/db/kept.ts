@@ -1,4 +1,4 @@
-import { store, stored } from '../store'
+import { countInstead, store, stored } from '../store'
 import { _idb, _idbReady, idbEntries, idbGet, idbPutAll } from './db'
 
 // Records that a person would miss: likes, counts, tags, the order of songs. Browsers write their small storage late:
@@ -33,6 +33,17 @@ export function keep(key: string, value: unknown) {
   waiting.set(key, { value, at })
   // What one step changes is written together, and before the browser can be killed.
   queueMicrotask(write)
+  return fits
+}
+
+/** Of the small storage so many letters are left to likes, counts and settings. */
+const SPARE = 1_000_000
+/** Whether there is room for that record. Downloads ask first: they are large, and everything else needs some too. */
+export function hasRoomFor(key: string, value: unknown) {
+  const more = asText(value).length - (stored(key)?.length ?? 0)
+  if (more <= 0) return true
+  const fits = store('zv_room', 'x'.repeat(more + SPARE))
+  store('zv_room', null)
   return fits
 }
 
@@ -79,8 +90,8 @@ export async function restoreKept(): Promise<string[]> {
     const value = isNewer ? await idbGet('meta', copyKey(key)).catch(() => undefined) : undefined
     if (value === undefined || (isEmpty(stored(key)) && isEmpty(asText(value)))) continue
     waiting.delete(key)
-    if (!store(key, asText(value))) continue // the next start tries again
-    if (at) store(timeKey(key), String(at))
+    if (!store(key, asText(value))) countInstead(key, asText(value))
+    else if (at) store(timeKey(key), String(at))
     newer.push(key)
   }
   early = null

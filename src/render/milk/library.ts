@@ -1,4 +1,4 @@
-import { keep, keepFlag } from '../../core/db/kept'
+import { hasRoomFor, keep, keepFlag } from '../../core/db/kept'
 import { event } from '../../core/events'
 import { setStatus, whenQuiet } from '../../core/status/status'
 import { onStoredElsewhere, storedFlag, storedJson } from '../../core/store'
@@ -51,12 +51,18 @@ function refill(set: Set<string>, key: string) {
   for (const name of texts(storedJson<unknown[]>(key, [], isList))) set.add(name)
 }
 
-/** Downloads are only ever added, so what another tab has stored joins what is known here. */
+/** What is stored, and what only this page has. */
 function readDownloads() {
+  for (const name of custom.keys()) if (!unsaved.has(name)) custom.delete(name)
+  for (const [pack, names] of packs) {
+    const left = names.filter((name) => unsaved.has(name))
+    if (left.length) packs.set(pack, left)
+    else packs.delete(pack)
+  }
   for (const [name, preset] of Object.entries(storedJson<Record<string, unknown>>(CUSTOM, {}, isRecord)))
     if (isRecord(preset)) custom.set(name, preset)
   for (const [pack, names] of Object.entries(storedJson<Record<string, unknown>>(PACKS, {}, isRecord)))
-    if (isList(names)) packs.set(pack, texts(names))
+    if (isList(names)) packs.set(pack, [...new Set([...texts(names), ...(packs.get(pack) ?? [])])])
 }
 
 export function readMilkLibrary() {
@@ -203,10 +209,24 @@ function saveDownloads(names: string[]) {
   const kept = () => Object.fromEntries([...custom].filter(([name]) => !unsaved.has(name)))
   const keptPacks = () =>
     Object.fromEntries([...packs].map(([pack, list]) => [pack, list.filter((name) => !unsaved.has(name))]))
-  if (keep(CUSTOM, kept()) && keep(PACKS, keptPacks())) return true
+  if (hasRoomFor(CUSTOM, kept()) && keep(CUSTOM, kept()) && keep(PACKS, keptPacks())) return true
   for (const name of names) unsaved.add(name)
   keep(CUSTOM, kept())
   return false
+}
+
+/** Deletes a downloaded pack, or what is in none; presets that another pack has too stay. */
+export function deleteDownloads(k: 'pack' | 'other', p = '') {
+  const names = milkNamesOf(k, p)
+  packs.delete(p)
+  const packed = new Set([...packs.values()].flat())
+  for (const name of names) {
+    if (packed.has(name)) continue
+    for (const known of [custom, presets, unsaved]) known.delete(name)
+  }
+  saveDownloads([...unsaved]) // there may be room for them now
+  if (milkScope.k === k && milkScope.p === p) chooseScope({ k: 'all', p: '' })
+  else milkListChanged()
 }
 
 /** One that brought the page down is disliked. */

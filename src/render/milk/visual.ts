@@ -7,7 +7,7 @@ import { heardNode, linkSong } from '../../audio/tap'
 import { keep } from '../../core/db/kept'
 import { event, fault } from '../../core/events'
 import { seen } from '../../core/every'
-import { foreground, H, laidOut, stars, W } from '../../core/layout/layout'
+import { DPR, foreground, H, laidOut, stars, W } from '../../core/layout/layout'
 import { pageShown } from '../../core/page_life'
 import { calm, everyFrame } from '../../core/rest'
 import { onStoredElsewhere, storedJson } from '../../core/store'
@@ -170,7 +170,7 @@ function renew(ctx: AudioContext) {
 // Size
 
 function fit(canvas: HTMLCanvasElement) {
-  const scale = Math.min(devicePixelRatio || 1, DPR_MOST)
+  const scale = Math.min(DPR, DPR_MOST)
   const [width, height] = [W, H].map((size) => Math.max(2, Math.round(size * scale))) as [number, number]
   canvas.style.width = `${W}px`
   canvas.style.height = `${H}px`

@@ -1,6 +1,6 @@
 import { hooks } from '../../core/hooks'
 import { addLayer } from '../../core/layers'
-import { _setLvStrip, laidOut, W } from '../../core/layout/layout'
+import { _setLvStrip } from '../../core/layout/layout'
 import { part } from '../../core/markup'
 import { _rotRect } from '../../core/page'
 import { hidePanel, isShown, showPanel } from '../../core/panel'
@@ -11,6 +11,7 @@ import { ruler } from '../../lyrics/clock'
 import { lockShown } from '../../lyrics/lock_monitor'
 import { _plCurLocks, _plLocksSave, _plResolveOverlaps } from '../../lyrics/locks'
 import { currentItem } from '../../songs/list'
+import { coverSide } from '../covered'
 import { openRow } from '../settings/row'
 import { setSettings } from '../settings/settings'
 import {
@@ -71,7 +72,7 @@ export function lvOpen(back: 'settings' | 'picture') {
     frame = requestAnimationFrame(draw)
     lvFrame()
   }
-  measureCovered()
+  coverSide(part('.lv-panel'))
   draw()
 }
 
@@ -82,7 +83,7 @@ function lvClose() {
   keepSpan()
   _setLvStrip(false)
   hidePanel(pageEl())
-  measureCovered()
+  coverSide(null)
 }
 
 /** To where it was opened from. */
@@ -161,14 +162,6 @@ function drawRuler(scale: number) {
   part('#lvRuler').replaceChildren(...ticks)
 }
 
-/** How much of the picture's right side the open editor covers. What stands in the middle moves aside. */
-let covered = 0
-function measureCovered() {
-  const left = isOpen() ? part('.lv-panel').offsetLeft : 0
-  covered = left && W - left
-  document.documentElement.style.setProperty('--covered', `${covered}px`)
-}
-
 export function startLockEditor() {
   pageEl().style.setProperty('--hand', `${HAND}px`)
   openRow('leDetail', { open: () => lvOpen('settings') })
@@ -178,8 +171,4 @@ export function startLockEditor() {
   startGestures(_lvBack)
   addLayer('lockVEdit', { back: _lvBack, escape: _lvBack, page: true })
   hooks.openLockEditor = () => lvOpen('picture')
-  hooks.coveredSide = () => covered
-  laidOut.on(() => {
-    if (isOpen()) measureCovered()
-  })
 }

@@ -1,6 +1,8 @@
+import { _spectrumOn } from '../../audio/spectrum_mode'
 import { tellSaved } from '../../core/status/status'
 import { isRecord } from '../../core/text'
 import { _SPEC_DEFAULT, _specCfg, type SpectrumConfig, setSpec } from '../../spectrum/config'
+import { _plToggleSpectrum } from '../../spectrum/switch'
 import {
   _SPEC_META,
   _SPEC_META_SYS,
@@ -120,6 +122,7 @@ export function _specImportApply(given: unknown): Imported {
     forms: formsOf(doc, config),
   }
   const fits = addSpecMod(pack) && saved
+  if (!_spectrumOn) _plToggleSpectrum() // it is to be seen
   tellSaved(fits, `频谱 Mod 已导入并切换：「${pack.name}」（应用 ${taken.length} 项，系统参数保持）`)
   return { name: pack.name, fits }
 }

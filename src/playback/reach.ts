@@ -32,9 +32,12 @@ interface Answer {
   why: string
 }
 
+/** Where the song's library has it. */
+export const farAddress = (source: Source) => source.inLibrary?.() ?? source.address(0)
+
 /** Asks a song's library for it, as the player does. */
 export async function askLibrary(source: Source): Promise<Answer> {
-  const answer = await inTime(ANSWER_MS, (signal) => ask(source.address(0), signal)).catch(() => ({
+  const answer = await inTime(ANSWER_MS, (signal) => ask(farAddress(source), signal)).catch(() => ({
     there: false,
     why: '',
   }))

@@ -1,17 +1,17 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { tone } from '../../../test/tone'
-import { playerAudio, startElement } from '../../audio/element'
+import { playerAudio, playsStored, startElement } from '../../audio/element'
 import { idbDel, idbGet, idbKeys, openDatabase } from '../../core/db/db'
 import { startStatus } from '../../core/status/status'
 import { _libStoreLoad } from '../../online/registry'
-import { _plItems, type PlaylistItem, setItems } from '../../songs/list'
+import { _plItems, setItems } from '../../songs/list'
 import { _dlMetaKey, _PL_SEG, type DlMeta } from '../../storage/chunks'
 import { _dlCacheMap, _plCaching, _plDlFail, _plDlRetry, noteCached } from '../../storage/download_state'
 import { chooseFolder, folderFile, forgetFolder } from '../../storage/folder'
 import { _plLibReadyResolve } from '../../storage/library_ready'
 import { _opfRemove, opfFile } from '../../storage/private_store'
 import { _plPlay } from '../play'
-import { _swStreamUrl } from '../sources/worker'
+import { seekTo } from '../position'
 import { _plCloudCache, endDownload } from './download_cache'
 
 const song = tone('song', 330) // 5 MB
@@ -180,16 +180,11 @@ test('the song that plays its stored beginning goes on when the rest arrives', a
     goOn = resolve
   })
   _plPlay(0)
-  const el = playerAudio
-  await expect.poll(() => el.currentTime).toBeGreaterThan(0.1)
-  expect(el.duration).toBeLessThan(140)
-  el.currentTime = 100
-  const address = () => _swStreamUrl(_plItems[0] as PlaylistItem)
-  const before = address()
+  await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(0.1)
+  expect(playerAudio.duration).toBeLessThan(140)
   goOn()
-  await _plCloudCache(row, URL_)
-  // Under the same one the browser would end the song where it ended before.
-  await expect.poll(address).not.toBe(before)
-  await expect.poll(() => el.duration).toBeCloseTo(330, 0)
-  await expect.poll(() => [el.paused, el.currentTime > 100.2]).toEqual([false, true])
+  await expect.poll(() => _plItems[0]?.partial).toBeUndefined()
+  seekTo(200)
+  await expect.poll(() => playerAudio.duration).toBeCloseTo(330, 0)
+  await expect.poll(() => [playsStored(), playerAudio.currentTime > 200.2]).toEqual([true, true])
 })

@@ -49,8 +49,9 @@ export function part(item: PlaylistItem, stored: Source): Source {
       from = sec
       if (loaded) {
         const at = Math.min(playerAudio.currentTime, reach(loaded))
-        left = sec - at > 1 ? at : Number.POSITIVE_INFINITY
-        if (at) setStatus('☁ 跳到未缓存区段：改走云端流播放（缓存已让路，播完这段会更快补缓存）')
+        const jumps = sec - at > 1
+        left = jumps ? at : Number.POSITIVE_INFINITY
+        if (jumps) setStatus('☁ 跳到未缓存区段：改走云端流播放（缓存已让路，播完这段会更快补缓存）')
       }
       loaded = null
       return stream.address(sec)

@@ -54,9 +54,7 @@ const device = {
     return _plLikedKeys.has(_plKey(song))
   },
   play(name: string) {
-    const song = { name, size: 1 }
-    songStarted(song)
-    _plPushRecent(song)
+    _plPushRecent({ name, size: 1 })
   },
   addLibrary(url: string) {
     _libUpsert(url)

@@ -117,7 +117,10 @@ async function _cloudLockPollTick(key: string) {
   const now = Date.now()
   if (key === polled.key && now - polled.at < EVERY_MS) return
   polled = { key, at: now }
-  if ((await agree(key)) && key === currentKey()) setStatus('☁️ 已接收其他设备的锁定歌词，同步播放')
+  if ((await agree(key)) && key === currentKey()) {
+    const isLocked = _plLocks.get(key)?.segments.length || _plCurLrcs.has(key)
+    setStatus(isLocked ? '☁️ 已接收其他设备的锁定歌词，同步播放' : '☁️ 其他设备已解除这首歌的歌词锁定')
+  }
   void catchUp()
 }
 

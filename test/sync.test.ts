@@ -321,8 +321,9 @@ test('locks reach the account late, and those that were taken away stay away', {
   await b.connect(true)
   await shows(a, 'without a network')
 
-  // The page is left before anything was sent, or stored.
+  // The page is left before anything was sent.
   await a.do('unlock')
+  await expect.poll(() => a.do('stored', 'x')).toBe(0)
   await a.reload()
   await shows(b)
   await shows(a)

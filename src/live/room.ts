@@ -1,4 +1,4 @@
-import { playerAudio } from '../audio/element'
+import { playElement, playerAudio } from '../audio/element'
 import { every, seen } from '../core/every'
 import { part } from '../core/markup'
 import { makePopUp, type PopUp } from '../shell/pop_up'
@@ -43,7 +43,7 @@ export async function enterLive() {
 function left() {
   if (!wait) return
   clearInterval(wait.timer)
-  if (wait.wasPlaying) playerAudio.play().catch(() => {})
+  if (wait.wasPlaying) playElement().catch(() => {})
   wait = null
 }
 

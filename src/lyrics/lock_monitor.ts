@@ -241,7 +241,7 @@ export function startLockMonitor() {
   sourceChanged.on(applyStored)
 
   songsRemoved.on(() => {
-    if (!currentItem() && features.source === 'player') clearLyrics()
+    if (!currentItem()) setRuler(null)
   })
   // That account's lock may be none of this one's.
   ownerChanged.on(() => ruler?.by === 'lock' && clearLyrics())

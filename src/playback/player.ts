@@ -1,4 +1,4 @@
-import { loadSource, playerAudio, takeOver } from '../audio/element'
+import { loadSource, playElement, playerAudio, takeOver } from '../audio/element'
 import { features } from '../audio/features'
 import { _zvFadeArmIn, _zvFadeCancelIn, _zvFadeRunIn, openOutput } from '../audio/output'
 import { advise, whenQuiet } from '../core/status/status'
@@ -23,7 +23,7 @@ export function give(source: Source, sec: number, play = true): boolean {
   loadSource(address, Math.max(0, sec - (source.begins?.() ?? 0)))
   // Also for whoever presses ▶ later: most songs that wait begin in their middle.
   if (playerAudio.paused && !crossfadeActive()) _zvFadeArmIn()
-  if (play) _plPlayWithRetry(playerAudio)
+  if (play) _plPlayWithRetry()
   return true
 }
 
@@ -34,7 +34,7 @@ export function follow(source: Source): boolean {
   playing = source
   if (!takeOver(address)) loadSource(address)
   openOutput()
-  _plPlayWithRetry(playerAudio)
+  _plPlayWithRetry()
   return true
 }
 
@@ -71,10 +71,12 @@ export function tellRefused({ name }: Error) {
 
 /** Asks the element to play. A start that the system refuses, most often while the page is hidden, is
  *  tried again for a few seconds. */
-function _plPlayWithRetry(el: HTMLMediaElement, n = 0) {
+function _plPlayWithRetry(n = 0) {
   clearTimeout(retryTimer)
   const attempt = ++attempts
-  el.play().then(
+  const started = playElement()
+  const el = playerAudio
+  started.then(
     () => {
       if (attempt === attempts) _zvFadeRunIn()
     },
@@ -86,7 +88,7 @@ function _plPlayWithRetry(el: HTMLMediaElement, n = 0) {
       if (n >= RETRIES) return
       retryTimer = window.setTimeout(() => {
         const wanted = !_plManualPause && features.source === 'player'
-        if (wanted && el.paused && !el.error && el === playerAudio) _plPlayWithRetry(el, n + 1)
+        if (wanted && el.paused && !el.error && el === playerAudio) _plPlayWithRetry(n + 1)
       }, RETRY_MS)
     },
   )

@@ -62,11 +62,10 @@ export function _plCaptureSrc() {
   }
 }
 
-/** The user has sorted the open tab anew: its order counts if the current song is in it. What keeps its own order, as
- *  the daily mix does, goes on. */
+/** The user has sorted the open tab anew: its order counts if the current song is in it. */
 export function _plSrcKeysSync() {
   const item = currentItem()
-  if (!_plSrcKeys || inOrder || !item) return
+  if (!_plSrcKeys || !item) return
   const keys = keysOfTab()
   if (keys.includes(_plKey(item))) setSrcKeys(keys)
 }
@@ -98,8 +97,7 @@ function* round<T>(ring: readonly T[], at: number, dir: number) {
 const itemsInOrder = () => hooks.itemsInOrder?.() ?? _plItems
 /** Each once. Shuffle deals them from a bag that belongs to one order: it must not change with the songs' names. */
 const keysOfList = () => [...new Set((shuffles() ? _plItems : itemsInOrder()).map(_plKey))]
-/** One of which nothing can start, as after a logout, gives way to the whole list. */
-const hasSequence = () => !!_plSrcKeys && _plSrcKeys.length > 1 && !!firstStartable(_plSrcKeys)
+const hasSequence = () => !!_plSrcKeys && _plSrcKeys.length > 1
 
 /** The next key along the source sequence. */
 function alongSource(dir: number, item: Named | undefined) {

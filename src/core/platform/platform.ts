@@ -23,6 +23,8 @@ const record = (inPage && window.ZV_PLATFORM) || detect(nav)
 export const Policy: Readonly<PlatformPolicy> = record.policy
 export const _isIOS = record.name === 'ios'
 export const _isAndroid = record.isAndroid
+/** Every browser on an iPhone, and Safari on computers: there each sound needs a touch of its own. */
+export const isSafari = inPage && navigator.vendor.startsWith('Apple')
 export const _CAR_MODE = record.isCar
 export const _TV_MODE = record.name === 'tv' && !record.isCar
 /** Televisions and cars: the direction keys move the focus, and nobody can tap the picture. */

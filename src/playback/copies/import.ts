@@ -1,4 +1,4 @@
-import { event, fault } from '../../core/events'
+import { event } from '../../core/events'
 import { _isIOS, canInstall } from '../../core/platform/platform'
 import { _bc } from '../../core/runlog/breadcrumbs'
 import { _runLog, _runLogMirror } from '../../core/runlog/runlog'
@@ -10,7 +10,6 @@ import { _plKey } from '../../songs/key'
 import { _plIdx, _plItems, type PlaylistItem, setItems } from '../../songs/list'
 import { _plLibReady } from '../../storage/library_ready'
 import { saveLibrary, whileImporting } from '../../storage/library_record'
-import { askChanged } from '../../storage/song_names'
 import { entryAt, isUnsafe, isWholeHere } from '../../storage/whereabouts'
 import { _plPlay } from '../play'
 import { inTurn, makeGood } from './make_good'
@@ -54,8 +53,7 @@ export async function _plImportLocalFiles(list: Iterable<File>) {
   // In the first moments nobody knows yet which of them are here already.
   await _plLibReady
 
-  const { added, again, known, empty } = sortIn(files)
-  void askChanged(known).catch((error: unknown) => fault('names', error))
+  const { added, again, empty } = sortIn(files)
   const fresh = [...added, ...again]
   const doubles = files.length - fresh.length - empty
   if (!fresh.length) {
@@ -119,13 +117,11 @@ async function warnOnce() {
   return `；磁盘快满时浏览器可能清除它们${canInstall ? '，把本页安装成应用就能一直保留' : ''}`
 }
 
-/** Makes entries of the files. One whose song stands in the list without its bytes gives them to it, and one that another
- *  account has brought is this one's now, too. */
+/** Makes entries of the files. One whose song stands in the list without its bytes gives them to it. */
 function sortIn(files: File[]) {
   const known = new Map(_plItems.map((item) => [_plKey(item), item]))
   const added: PlaylistItem[] = []
   const again: PlaylistItem[] = []
-  const doubles = new Map<string, File>()
   let empty = 0
   for (const file of files) {
     if (!file.size) {
@@ -140,10 +136,10 @@ function sortIn(files: File[]) {
     if (!old) {
       known.set(key, item)
       added.push(item)
-    } else if (!isWholeHere(old) || isUnsafe(old) || old.others) {
+    } else if (!isWholeHere(old) || isUnsafe(old)) {
       giveFile(old, file, ext)
       again.push(old)
-    } else doubles.set(key, file)
+    }
   }
-  return { added, again, known: doubles, empty }
+  return { added, again, empty }
 }

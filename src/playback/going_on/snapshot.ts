@@ -1,4 +1,4 @@
-import { onPlayer, playerAudio } from '../../audio/element'
+import { onPlayer, playElement, playerAudio } from '../../audio/element'
 import { _specSrc, setSpecSrc } from '../../audio/spectrum_mode'
 import { _idb, idbGet, idbPut } from '../../core/db/db'
 import { hooks } from '../../core/hooks'
@@ -21,7 +21,6 @@ import {
   setItems,
   setPlayMode,
 } from '../../songs/list'
-import { _zvTitle } from '../../songs/tags'
 import { isBigSong } from '../../storage/big_files'
 import { _plLibReady } from '../../storage/library_ready'
 import { loadFile } from '../../storage/song_file'
@@ -217,9 +216,9 @@ async function layReady(
   if (givesWay()) return
   listChanged()
   const note = !ready ? '（大文件请手动点播）' : playing && !resumesNow() ? '（点播放继续）' : ''
-  setStatus(`● 已恢复上次播放：${_zvTitle(item) || '歌曲'}${at ? `（${leFmt(at)}）` : ''}${note}`)
+  setStatus(`● 已恢复上次播放：${item.name || '歌曲'}${at ? `（${leFmt(at)}）` : ''}${note}`)
   if (!ready || !playing || !resumesNow()) return
-  playerAudio.play().catch((error) => {
+  playElement().catch((error) => {
     tellRefused(error)
     // Before the first touch browsers refuse. In realtime mode that touch resumes the song.
     if (_specSrc === 'rt') setRtBgPending(true)

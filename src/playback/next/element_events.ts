@@ -1,5 +1,13 @@
 import { _rt } from '../../audio/chain'
-import { onPlayer, playerAudio, playsStored, secondsLeft, TAIL_S } from '../../audio/element'
+import {
+  onPlayer,
+  playElement,
+  playerAudio,
+  playRefused,
+  playsStored,
+  secondsLeft,
+  TAIL_S,
+} from '../../audio/element'
 import { setSource } from '../../audio/features'
 import { _plEnsureRealtime } from '../../audio/link'
 import { stopAudio } from '../../audio/microphone'
@@ -20,7 +28,7 @@ import { _zvPosForget } from '../going_on/resume_positions'
 import { _zvSoundGuard } from '../going_on/sound_guard'
 import { _zvCountTick } from '../heard/statistics'
 import { songHeard } from '../play'
-import { _plSyncPlayUi, currentSource, give } from '../player'
+import { _plSyncPlayUi, currentSource, give, tellRefused } from '../player'
 import { seekTo, songLength } from '../position'
 import { _plNext } from '../transport'
 import { headStart, measureStart, prepareNext } from './following'
@@ -29,6 +37,7 @@ import { whatFollows } from './what_follows'
 // What follows from the player's own events. Errors have a file of their own.
 
 export function startElementEvents() {
+  playRefused.on(tellRefused)
   onPlayer('play', started)
   onPlayer('play', joinSound)
   onPlayer('playing', _zvCountTick)
@@ -37,17 +46,16 @@ export function startElementEvents() {
   onPlayer('loadstart', () => {
     clearTimeout(end)
     end = 0
-    wentOn = tail = jumped = false
+    wentOn = tail = false
     heard = 0
   })
   onPlayer('loadedmetadata', learnLength)
   onPlayer('timeupdate', progress)
   onPlayer('seeking', (el) => {
-    heard = el.currentTime
-    jumped = heard >= 0.5
+    heard = el.currentTime < 0.5 ? 0 : Number.NaN
   })
   onPlayer('timeupdate', (el) => {
-    if (!el.ended) heard = el.currentTime
+    if (!atTail() && !Number.isNaN(heard)) heard = el.currentTime
   })
   onPlayer('ended', () => songEnds(true))
   onPlayer('seeked', () => {
@@ -98,16 +106,14 @@ function learnLength() {
   if (item && !(item.partial && playsStored())) __zvDurPut(_plKey(item), songLength())
 }
 
-/** The second of the source that was last heard or sought. At its end the player's time leaps to the length that the
- *  header tells. */
+/** How far the song was heard without a jump, in seconds; after one, times are as much a guess as the length. */
 let heard = 0
-/** After a jump times are as much a guess as the length. */
-let jumped = false
 
-/** Some headers only allow a guess. Where a song ended, everybody knows. */
+/** Some headers only allow a guess. Where a song ended, everybody knows. At the end the player's time leaps to the
+ *  length that it has guessed. */
 function learnTrueLength(el: HTMLAudioElement) {
   const item = currentItem()
-  if (!item || item.partial || currentSource()?.begins || jumped) return
+  if (!item || item.partial || currentSource()?.begins || !heard) return
   heardToEnd(_plKey(item), el.currentTime - heard > 1 + el.playbackRate ? heard : el.currentTime)
 }
 
@@ -157,12 +163,12 @@ function waitForEnd(el: HTMLAudioElement) {
 /** The player gets what follows in the same song; false at its end. */
 function songGoesOn() {
   const source = currentSource()
-  const at = source?.next?.(heard) ?? null
+  const at = source?.next?.() ?? null
   return !!source && at !== null && give(source, at)
 }
 
 /** The loaded source is over. It may have been only a part of the song. */
-export function songEnds(ended: boolean) {
+function songEnds(ended: boolean) {
   if (songGoesOn()) return
   const follows = whatFollows()
   if (follows === 'loop') return again(abA ?? 0)
@@ -190,5 +196,5 @@ function repeat() {
 
 function again(from: number) {
   seekTo(from)
-  playerAudio.play().catch(() => {})
+  playElement().catch(tellRefused)
 }

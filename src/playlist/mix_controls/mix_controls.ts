@@ -1,5 +1,6 @@
 import { _rt, chainChanged } from '../../audio/chain'
 import { features } from '../../audio/features'
+import { spectrumModeChanged, throughGraph } from '../../audio/spectrum_mode'
 import { every, seen } from '../../core/every'
 import { _hapt } from '../../core/haptics'
 import { part } from '../../core/markup'
@@ -124,13 +125,13 @@ function startRows() {
       setXfLength(after(XF_LENGTHS, xfLength))
       sayLength()
     },
-    text: () => (xfLength && !_rt ? `${xfLength} 秒（需关闭后台播放）` : seconds()),
+    text: () => (xfLength && !throughGraph() ? `${xfLength} 秒（需关闭后台播放）` : seconds()),
     hint: () => {
       if (!xfLength) return '交叉淡化：切歌时两首重叠过渡'
-      if (!_rt) return NEEDS_CHAIN
+      if (!throughGraph()) return NEEDS_CHAIN
       return `切歌时两首重叠 ${xfLength} 秒过渡${xfOnBeat ? '，并自动对齐小节/拍点' : '，严格按秒数平直过渡'}`
     },
-    changed: [xfChanged, chainChanged],
+    changed: [xfChanged, spectrumModeChanged],
   })
   const paintBeat = switchRow('xfadeBeatRow', {
     on: () => xfOnBeat,

@@ -10,7 +10,6 @@ import {
   _lvSpanBounds,
   _lvSpanToU,
   _lvUToSpan,
-  keepSpan,
   length,
   lvSetSpan,
   scrollTo,
@@ -21,7 +20,6 @@ import {
 import {
   type Block,
   blockOf,
-  isSecondClick,
   layBlock,
   linesChanged,
   lvSetSel,
@@ -217,12 +215,9 @@ function dragBlock(block: Block): Drag {
 
 /** What lies under a finger: what a tap does there, and what can be moved. A finger takes a `grip` at once, and anything
  *  else after a moment, or people who scroll would change their lyrics. */
-function under(e: PointerEvent): { tap?(): void; drag?(): Drag; grip?: boolean } {
-  const target = e.target as Element
+function under(target: Element, at: number): { tap?(): void; drag?(): Drag; grip?: boolean } {
   const block = blockOf(target)
-  const at = view.win + secondsOf(_rotXY(e).y - _rotRect(part('#lvTrack').getBoundingClientRect()).top)
   const leave = () => {
-    if (isSecondClick(e)) return
     setFollow(false)
     lvSetSel(null)
   }
@@ -249,7 +244,8 @@ function pressTrack(e: PointerEvent) {
     return
   }
   e.preventDefault()
-  const { tap, drag, grip } = under(e)
+  const at = view.win + secondsOf(_rotXY(e).y - _rotRect(track.getBoundingClientRect()).top)
+  const { tap, drag, grip } = under(target, at)
   follow(e, track, {
     ...(tap && { tap }),
     drag: drag && (grip || !byFinger) ? drag : pan,
@@ -281,7 +277,7 @@ function pressZoom(e: PointerEvent) {
   const bounds = _lvSpanBounds()
   const from = _lvSpanToU(view.span, bounds)
   const move = (dy: number) => lvSetSpan(_lvUToSpan(from + dy / Math.max(1, rail.clientHeight), bounds))
-  follow(e, rail, { drag: () => ({ move, end: keepSpan }) }, 0)
+  follow(e, rail, { drag: () => ({ move }) }, 0)
 }
 
 /** `leave`: a tap on the picture beside the panel. */

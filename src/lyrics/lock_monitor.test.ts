@@ -155,6 +155,9 @@ test('outside of its stretches a locked song shows what was locked last, where i
     await expect.poll(() => lyrics.title).toBe('stored')
     expect(ahead()).toBeCloseTo(-from, 1)
   }
+  // So far from its stretch it is not the lock that is put right.
+  expect(alignLyric(0)).toContain('偏移')
+  expect(_plCurLocks()?.segments[0]?.alignOffsetSec).toBe(10)
 })
 
 test('an unlocked place keeps its lyric on screen, and the lock does not come back', async () => {

@@ -161,9 +161,15 @@ export function _plUnlockCurrentLyrics(): boolean {
   return true
 }
 
+/** Further from its stretch, a lock's lyric only shows for want of another. */
+const NEAR_SEC = 15
+
 /** This second of the lyric is heard now. Returns what becomes of that, for the user. */
 export function alignLyric(sec: number): string {
   const by = sec - currentSongSec()
+  const now = songSec()
+  if (ruler?.by === 'lock' && (now < ruler.seg.start - NEAR_SEC || now > ruler.seg.end + NEAR_SEC))
+    setRuler(null)
   if (ruler?.by === 'lock') {
     const { seg } = ruler
     seg.alignOffsetSec = Number(((seg.alignOffsetSec || 0) + by).toFixed(3))

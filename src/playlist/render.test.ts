@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { startElement } from '../audio/element'
 import { part } from '../core/markup'
 import { startStatus } from '../core/status/status'
+import { setSrcKeys } from '../playback/transport'
 import { listChanged } from '../songs/events'
 import { _plToggleLike, setRecent } from '../songs/favourites'
 import { _plIdx, _plItems, setItems, setPlayMode } from '../songs/list'
@@ -116,6 +117,9 @@ test('liked and recent songs are found under their keys; the next one is marked'
   listChanged()
   expect(row('s0001')?.querySelector('.pl-next')).not.toBeNull()
   expect(document.querySelectorAll('.pl-next')).toHaveLength(1)
+  setSrcKeys(['s0000|1', 's0002|1'])
+  expect(row('s0002')?.querySelector('.pl-next')).not.toBeNull()
+  setSrcKeys(null)
   setPlayMode('shuffle')
   listChanged()
   expect(document.querySelectorAll('.pl-next')).toHaveLength(0)

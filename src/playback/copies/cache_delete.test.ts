@@ -48,6 +48,18 @@ test.each([
   },
 )
 
+test('a file in the folder that the user has chosen is no copy to clear', () => {
+  setItems(
+    [
+      { name: 'd', size: 1, oid: 'd', dirFile: 'd.mp3' },
+      { name: 'c', size: 1, oid: 'c' },
+    ],
+    -1,
+  )
+  for (const key of ['d|1', 'c|1']) noteCached(key, { status: 'full' })
+  expect(_plCacheKeys()).toEqual(['c|1'])
+})
+
 test('the song that plays goes on, and its file goes after it, or at the next start', async () => {
   const [now, next] = [song('now', '1'), song('next', '2')]
   for (const item of [now, next]) {

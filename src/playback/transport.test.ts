@@ -6,7 +6,16 @@ import { _plKey } from '../songs/key'
 import { _plIdx, _plItems, type PlaylistItem, setIdx, setItems, setPlayMode } from '../songs/list'
 import { _plHistSeed } from './history'
 import { _plPlay } from './play'
-import { _plCaptureSrc, _plNext, _plNextPeekKey, _plPrev, _plSrcPeekKey, setSrcKeys } from './transport'
+import {
+  _plCaptureSrc,
+  _plNext,
+  _plNextPeekKey,
+  _plPrev,
+  _plSrcKeys,
+  _plSrcKeysSync,
+  _plSrcPeekKey,
+  setSrcKeys,
+} from './transport'
 
 const song = (name: string): PlaylistItem => {
   const file = tone(name, 1, name.charCodeAt(0) * 5)
@@ -43,9 +52,11 @@ test('next and previous walk the songs as they were shown, round and round', () 
 
 test('songs that cannot start are passed over, and the marks of the next song agree', () => {
   show('ABCDE')
-  const items = [...'ACDE'].map(song)
-  Object.assign(items[1] as PlaylistItem, { bigLocalStub: true })
-  Object.assign(items[2] as PlaylistItem, { file: null, opfKey: 'D|gone' })
+  const items = [...'ABCDE'].map(song)
+  // Nobody is logged in.
+  Object.assign(items[1] as PlaylistItem, { file: null, oid: 'b', lib: 'official' })
+  Object.assign(items[2] as PlaylistItem, { bigLocalStub: true })
+  Object.assign(items[3] as PlaylistItem, { file: null, opfKey: 'D|gone' })
   setItems(items, 0)
   for (const keysOf of ['ABCDE', '']) {
     setSrcKeys(keysOf ? keys(keysOf) : null)
@@ -53,6 +64,17 @@ test('songs that cannot start are passed over, and the marks of the next song ag
     expect([_plNextPeekKey(), _plSrcPeekKey(-1)]).toEqual([keys('E')[0], keys('E')[0]])
     expect([press(1), press(1)]).toEqual(['E', 'A'])
   }
+})
+
+test('a tab that is sorted anew is followed, unless its songs play in an order of their own', () => {
+  show('ABC')
+  setIdx(0)
+  hooks.shownKeys = () => keys('ACB')
+  _plSrcKeysSync()
+  expect(_plSrcKeys).toEqual(keys('ACB'))
+  setSrcKeys(keys('CAB'), true)
+  _plSrcKeysSync()
+  expect(_plSrcKeys).toEqual(keys('CAB'))
 })
 
 test('shuffle plays each song once a round and tells the next one; previous goes back through them', () => {

@@ -62,10 +62,11 @@ export function _plCaptureSrc() {
   }
 }
 
-/** The user has sorted the open tab anew: its order counts if the current song is in it. */
+/** The user has sorted the open tab anew: its order counts if the current song is in it. What keeps its own order, as
+ *  the daily mix does, goes on. */
 export function _plSrcKeysSync() {
   const item = currentItem()
-  if (!_plSrcKeys || !item) return
+  if (!_plSrcKeys || inOrder || !item) return
   const keys = keysOfTab()
   if (keys.includes(_plKey(item))) setSrcKeys(keys)
 }

@@ -38,7 +38,9 @@ function _plBpmSync() {
   if (key !== bpm.key) bpm = { key, readings: [], lostAt: 0 }
   if (!row) return
   const chip = cell(row, 'pl-bpm')
-  if (!(features.bpm >= 60 && features.bpm <= 200)) {
+  // Before the first song plays, the picture follows the computer's own sound.
+  const hears = features.source === 'player' && features.bpm >= 60 && features.bpm <= 200
+  if (!hears) {
     // The detector has gaps of a second or two.
     bpm.lostAt ||= performance.now()
     if (performance.now() - bpm.lostAt > BPM_GRACE_MS) chip?.remove()

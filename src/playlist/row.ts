@@ -6,7 +6,7 @@ import { _libById, _libDispName, LIB_ACTIVE } from '../online/registry'
 import type { OnlineItem } from '../online/rows'
 import { _plCloudDownload } from '../playback/copies/download'
 import { _PL_RETRY_MAX } from '../playback/copies/download_cache'
-import { canStart } from '../playback/startable'
+import { _plSrcBlocked, canStart } from '../playback/startable'
 import { _plKey } from '../songs/key'
 import { _plItems, type PlaylistItem } from '../songs/list'
 import { _zvArtist, _zvTitle } from '../songs/tags'
@@ -79,7 +79,10 @@ export function _plSourceLine(item: Song, isCloud: boolean) {
   // An entry that only streams is on this device no more than a library's row.
   const lost = kept === 'lost' || bigLocalStub
   const own = lost ? '点它重新导入' : !isCloud && isSilent(item) ? '在别的设备上' : '本地'
-  const source = isCloud || online ? _libDispName(library) || '第三方曲库' : own
+  const source =
+    isCloud || online || (!lost && _plSrcBlocked(item as PlaylistItem))
+      ? _libDispName(library) || '第三方曲库'
+      : own
   return [_zvArtist(item), source, _plExtOf(item)].filter(Boolean).join(' · ')
 }
 

@@ -10,6 +10,7 @@ import { _plLibReadyResolve } from '../../storage/library_ready'
 import { saveLibrary } from '../../storage/library_record'
 import { _opfStoreLocalFile, opfFile } from '../../storage/private_store'
 import { noteRemoved, REMOVED } from '../../storage/removed_notes'
+import { setGone } from '../../storage/whereabouts'
 import { _plPlay } from '../play'
 import { finishDeletions } from './cache_delete'
 import { removeSongs, startRemoveSongs } from './remove_songs'
@@ -59,15 +60,21 @@ test.each([
   { playing: 1, gone: ['a', 'b'], next: 'c' },
   { playing: 3, gone: ['d'], next: 'c' },
   { playing: 2, gone: ['a'], next: 'c' },
-])('of a b c d, number $playing plays and $gone go: $next is heard', async ({ playing, gone, next }) => {
-  _plPlay(playing)
-  await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(0.1)
-  await removeSongs(keys(...gone))
-  expect(_plItems[_plIdx]?.name).toBe(next)
-  await expect.poll(() => playerAudio.paused).toBe(false)
-  await removeSongs(_plItems.map(_plKey))
-  expect([_plIdx, playerAudio.paused, playerAudio.getAttribute('src')]).toEqual([-1, true, null])
-})
+  { playing: 1, gone: ['b'], silent: 'c', next: 'd' },
+])(
+  'of a b c d, number $playing plays and $gone go: $next is heard',
+  async ({ playing, gone, silent, next }) => {
+    const lost = _plItems.find(({ name }) => name === silent)
+    if (lost) setGone(lost)
+    _plPlay(playing)
+    await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(0.1)
+    await removeSongs(keys(...gone))
+    expect(_plItems[_plIdx]?.name).toBe(next)
+    await expect.poll(() => playerAudio.paused).toBe(false)
+    await removeSongs(_plItems.map(_plKey))
+    expect([_plIdx, playerAudio.paused, playerAudio.getAttribute('src')]).toEqual([-1, true, null])
+  },
+)
 
 test('a page that was closed too early goes on at the next start; a song that came again stays', async () => {
   for (const key of keys('a', 'b')) await idbPut('files', key, 1)

@@ -10,8 +10,10 @@ import { _plCacheDeleteAsk, _plCacheSize } from '../../playback/copies/cache_del
 import { _plCloudDownload } from '../../playback/copies/download'
 import { _plIsLiked, _plToggleLike } from '../../songs/favourites'
 import { _plKey } from '../../songs/key'
+import { _plItems, indexOfKey } from '../../songs/list'
 import { _zvTitle } from '../../songs/tags'
 import { _dlCacheMap, _dlProg } from '../../storage/download_state'
+import { isInFolder } from '../../storage/whereabouts'
 import { listEl } from '../list_state'
 import { markMenu } from '../make_row'
 import { panelToggled } from '../panel/panel'
@@ -55,6 +57,8 @@ function itemsOf(row: ViewRow): Record<string, Item | undefined> {
     copy: { run: () => void copyTitle(it) },
   }
   if (!cloud) return { ...items, remove: { run: () => _plDeleteSelected([key]) } }
+  const entry = _plItems[indexOfKey(key)]
+  if (entry && isInFolder(entry)) return items
   const loading = _dlProg.has(key)
   if (!loading && _dlCacheMap.has(key)) {
     const size = _plBytes(_plCacheSize(key))

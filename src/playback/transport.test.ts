@@ -64,6 +64,8 @@ test('songs that cannot start are passed over, and the marks of the next song ag
     expect([_plNextPeekKey(), _plSrcPeekKey(-1)]).toEqual([keys('E')[0], keys('E')[0]])
     expect([press(1), press(1)]).toEqual(['E', 'A'])
   }
+  setSrcKeys(keys('BCD'))
+  expect([_plNextPeekKey(), press(1)]).toEqual([keys('E')[0], 'E'])
 })
 
 test('a tab that is sorted anew is followed, unless its songs play in an order of their own', () => {

@@ -98,7 +98,8 @@ function* round<T>(ring: readonly T[], at: number, dir: number) {
 const itemsInOrder = () => hooks.itemsInOrder?.() ?? _plItems
 /** Each once. Shuffle deals them from a bag that belongs to one order: it must not change with the songs' names. */
 const keysOfList = () => [...new Set((shuffles() ? _plItems : itemsInOrder()).map(_plKey))]
-const hasSequence = () => !!_plSrcKeys && _plSrcKeys.length > 1
+/** One of which nothing can start, as after a logout, gives way to the whole list. */
+const hasSequence = () => !!_plSrcKeys && _plSrcKeys.length > 1 && !!firstStartable(_plSrcKeys)
 
 /** The next key along the source sequence. */
 function alongSource(dir: number, item: Named | undefined) {

@@ -13,6 +13,11 @@ test.each([
   ['Disc 2 - 05 Song', 'Disc 2', 'Song'],
   ['A – B - C', 'A', 'B - C'],
   ['乐队 - 晴天 (Live ver. 2)', '乐队', '晴天 (Live ver. 2)'],
+  ['01. 林间 - 一路向南', '林间', '一路向南'],
+  ['03 - 林间 - 一路向南', '林间', '一路向南'],
+  ['07 林间 - 一路向南', '林间', '一路向南'],
+  ['50 Cent - In Da Club', '50 Cent', 'In Da Club'],
+  ['311 - Amber', '', 'Amber'],
   ['1999 Song', '', '1999 Song'],
   ['07', '', '07'],
 ])('"%s" is by "%s" and called "%s"', (name, a, t) => expect(_zvGuessTags(name)).toEqual({ t, a }))

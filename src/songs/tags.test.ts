@@ -7,6 +7,7 @@ import {
   _zvArtist,
   _zvTag,
   _zvTitle,
+  isNewer,
   isToAsk,
   noteSaid,
   savedTags,
@@ -47,9 +48,22 @@ test('a file is asked once; what was guessed gives way to what it says', () => {
   expect(says('broken|1', { t: 'B' })).toEqual([false, false, 'B'])
 })
 
+test('a file that was corrected elsewhere is heard again, beneath the words of the user', () => {
+  startTags()
+  const changed = (lastModified: number) => isNewer('e|1', new File([], 'e.mp3', { lastModified }))
+  noteSaid('e|1', { t: 'T', a: 'A' })
+  expect([changed(Date.now() - 1000), changed(Date.now() + 1000)]).toEqual([false, true])
+  __zvTagSave('e|1', { t: 'mine' }, true)
+  noteSaid('e|1', { t: 'T2', a: 'A2' })
+  expect(_zvArtist(song('e'))).toBe('A')
+  noteSaid('e|1', { t: 'T2', a: 'A2' }, undefined, true)
+  expect([_zvTitle(song('e')), _zvArtist(song('e'))]).toEqual(['mine', 'A2'])
+})
+
 test('the small storage keeps what the user wrote; the rest moves to the database, with room for every song', async () => {
   await openDatabase()
   await idbPut('meta', 'tags:known|1', { t: 'K', a: '', al: '' })
+  await idbPut('meta', 'tags:misread|1', { t: 'Can玢o', a: '', al: '' })
   const older = {
     'mine|1': { t: 'M', own: true },
     'A - B|1': { t: 'B', a: 'A' },
@@ -65,7 +79,12 @@ test('the small storage keeps what the user wrote; the rest moves to the databas
     'K',
   ])
   // One says just what its name says: nobody has read it.
-  expect(['A - B|1', 'C - D|1', 'known|1'].map((key) => isToAsk(key))).toEqual([true, false, false])
+  expect(['A - B|1', 'C - D|1', 'known|1', 'misread|1'].map((key) => isToAsk(key))).toEqual([
+    true,
+    false,
+    false,
+    true,
+  ])
   for (let i = 0; i < 1000; i++) noteSaid(`s${i}|1`, { t: 'x' })
   await expect.poll(inSmallStorage).toEqual(['mine|1'])
   const saved = async () =>

@@ -34,6 +34,8 @@ interface Said extends SongTags {
   ask?: 'soon' | 'played'
   /** It has no picture. */
   bare?: true
+  /** When the file said so, ms. Older records do not tell. */
+  at?: number
 }
 
 const written = new Map<string, Written>()
@@ -99,11 +101,17 @@ function read() {
   changed()
 }
 
+/** "Canção" was read as "Can玢o" once. */
+const MISREAD = /[A-Za-z][\u4e00-\u9fff][A-Za-z]/
+
 /** What the database holds. The list is not shown before: its songs would change their names. */
 export let savedTags = Promise.resolve()
 async function load() {
   await _idbReady
-  for (const [key, tags] of await idbEntries<Said>('meta', SAID)) said.set(key.slice(SAID.length), tags)
+  for (const [key, tags] of await idbEntries<Said>('meta', SAID)) {
+    if (!tags.at && FIELDS.some((field) => MISREAD.test(tags[field]))) tags.ask ??= 'soon'
+    said.set(key.slice(SAID.length), tags)
+  }
   changed()
 }
 
@@ -210,12 +218,17 @@ export function isToAsk(key: string, plays = false) {
 /** Whether the file is known to have no picture. */
 export const isBare = (key: string) => !!said.get(key)?.bare
 
-/** What a song's file says, if only that it says nothing; null when it could not be read. `bare`: it has no picture. */
-export function noteSaid(key: string, fields: Fields | null, bare = isBare(key)) {
+/** Whether a file was changed since it was asked, as by another program that corrects names. */
+export const isNewer = (key: string, file: File) => file.lastModified > (said.get(key)?.at ?? 0)
+
+/** What a song's file says, if only that it says nothing; null when it could not be read. `bare`: it has no picture.
+ *  `anew`: it says something else now. */
+export function noteSaid(key: string, fields: Fields | null, bare = isBare(key), anew = false) {
   const { ask, ...before } = said.get(key) ?? { t: '', a: '', al: '' }
-  const fresh: Said = isToAsk(key, true)
-    ? { ...((fields && tagsOf(fields)) ?? before), ...(!fields && { ask: 'played' }) }
-    : before
+  const fresh: Said =
+    anew || isToAsk(key, true)
+      ? { ...((fields && tagsOf(fields)) ?? before), ...(fields ? { at: Date.now() } : { ask: 'played' }) }
+      : before
   said.set(key, { ...fresh, ...(bare && { bare }) })
   join(key)
   tagsRevision++

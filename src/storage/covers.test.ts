@@ -76,6 +76,9 @@ test('an old file shows its Chinese title and its cover, and the next song none'
   await expect.poll(() => coloured).toBe('')
   expect([coverOf(_plKey(second)), coverData()]).toEqual(['', ''])
 
+  play(song.file as File)
+  const before = coverOf(key)
   await __zvCover.clearAll()
-  expect([coverOf(key), (await __zvCover.stat()).n]).toEqual(['', 0])
+  // What is heard or seen asks its file again.
+  await expect.poll(() => coverOf(key) !== before && coverOf(key)).toMatch(/^blob:/)
 })

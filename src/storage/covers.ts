@@ -136,7 +136,7 @@ export function coverData(): string {
 
 /** Whether a row may ask the song's file for its picture. Only while there is room: one would drive out the other. */
 export const mayAskCover = (key: string) =>
-  known && !cleared && stored.size < MOST && !(shown.has(key) || stored.has(key) || isBare(key))
+  known && stored.size < MOST && !(shown.has(key) || stored.has(key) || isBare(key))
 
 /** Asks a song's file what it is called, and for its cover if that is wanted. False when the user has to open the
  *  folder first in which it lies. */
@@ -177,17 +177,17 @@ async function stat() {
   return { n: stored.size, bytes: Math.round(bytes) }
 }
 
-/** The user wants none of them: rows ask for no more until the next start. */
-let cleared = false
+/** What is in sight, and the song that plays, ask their files again. */
 async function clearAll() {
-  cleared = true
   const urls = [...shown.values()]
   shown.clear()
   stored = new Set()
-  setData(currentKey(), '')
+  const gone = db?.clear(COVERS)
   coversChanged()
   for (const url of urls) URL.revokeObjectURL(url)
-  await db?.clear(COVERS)
+  const item = currentItem()
+  if (item) read(item)
+  await gone
 }
 export const __zvCover = { stat, clearAll }
 

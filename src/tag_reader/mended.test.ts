@@ -6,6 +6,9 @@ test.each([
   ['ÇçÌì (Live)', '晴天 (Live)'],
   ['Björk', 'Björk'],
   ['Café', 'Café'],
+  ['Canção', 'Canção'],
+  ['Füße', 'Füße'],
+  ['I°®U', 'I爱U'],
   ['晴天', '晴天'],
   ['Ænima ÇçÌ', 'Ænima ÇçÌ'],
 ])('%s is %s', (text, is) => expect(mended(text)).toBe(is))

@@ -1,4 +1,4 @@
-import { event } from '../../core/events'
+import { event, fault } from '../../core/events'
 import { _isIOS, canInstall } from '../../core/platform/platform'
 import { _bc } from '../../core/runlog/breadcrumbs'
 import { _runLog, _runLogMirror } from '../../core/runlog/runlog'
@@ -10,6 +10,7 @@ import { _plKey } from '../../songs/key'
 import { _plIdx, _plItems, type PlaylistItem, setItems } from '../../songs/list'
 import { _plLibReady } from '../../storage/library_ready'
 import { saveLibrary, whileImporting } from '../../storage/library_record'
+import { askChanged } from '../../storage/song_names'
 import { entryAt, isUnsafe, isWholeHere } from '../../storage/whereabouts'
 import { _plPlay } from '../play'
 import { inTurn, makeGood } from './make_good'
@@ -53,7 +54,8 @@ export async function _plImportLocalFiles(list: Iterable<File>) {
   // In the first moments nobody knows yet which of them are here already.
   await _plLibReady
 
-  const { added, again, empty } = sortIn(files)
+  const { added, again, known, empty } = sortIn(files)
+  void askChanged(known).catch((error: unknown) => fault('names', error))
   const fresh = [...added, ...again]
   const doubles = files.length - fresh.length - empty
   if (!fresh.length) {
@@ -122,6 +124,7 @@ function sortIn(files: File[]) {
   const known = new Map(_plItems.map((item) => [_plKey(item), item]))
   const added: PlaylistItem[] = []
   const again: PlaylistItem[] = []
+  const doubles = new Map<string, File>()
   let empty = 0
   for (const file of files) {
     if (!file.size) {
@@ -139,7 +142,7 @@ function sortIn(files: File[]) {
     } else if (!isWholeHere(old) || isUnsafe(old)) {
       giveFile(old, file, ext)
       again.push(old)
-    }
+    } else doubles.set(key, file)
   }
-  return { added, again, empty }
+  return { added, again, known: doubles, empty }
 }

@@ -21,6 +21,7 @@ import {
   setItems,
   setPlayMode,
 } from '../../songs/list'
+import { _zvTitle } from '../../songs/tags'
 import { isBigSong } from '../../storage/big_files'
 import { _plLibReady } from '../../storage/library_ready'
 import { loadFile } from '../../storage/song_file'
@@ -216,7 +217,7 @@ async function layReady(
   if (givesWay()) return
   listChanged()
   const note = !ready ? '（大文件请手动点播）' : playing && !resumesNow() ? '（点播放继续）' : ''
-  setStatus(`● 已恢复上次播放：${item.name || '歌曲'}${at ? `（${leFmt(at)}）` : ''}${note}`)
+  setStatus(`● 已恢复上次播放：${_zvTitle(item) || '歌曲'}${at ? `（${leFmt(at)}）` : ''}${note}`)
   if (!ready || !playing || !resumesNow()) return
   playElement().catch((error) => {
     tellRefused(error)

@@ -1,6 +1,7 @@
 import { part } from '../core/markup'
 import { hasRemote } from '../core/platform/platform'
 import { rowFor } from '../core/row_keys'
+import { clamp } from '../core/text'
 import { _plKey } from '../songs/key'
 import { currentKey } from '../songs/list'
 import { _plCurKeys, listEl } from './list_state'
@@ -8,8 +9,8 @@ import { panelReady } from './panel/panel'
 import { listDrawn, listRows } from './render'
 import { tapRow } from './row_tap'
 
-// The list by keyboard: one Tab leads to the row that was used last, the arrows, Home and End to the others. Space
-// stays with the page: it pauses.
+// The list by keyboard: one Tab leads to the row that was used last, the arrows, Home, End and the
+// page keys to the others. Space stays with the page: it pauses.
 
 /** The row that had the focus last. */
 let _plKbKey = ''
@@ -59,6 +60,12 @@ function onSideKey(e: KeyboardEvent, el: HTMLElement) {
   return e.key === 'Enter' || e.key === 'ArrowLeft'
 }
 
+/** The row a page further, so that one row of the old page still shows. */
+function pageFor({ key }: KeyboardEvent, at: number) {
+  const dir = { PageDown: 1, PageUp: -1 }[key]
+  return dir && clamp(at + dir * Math.max(1, listRows.inSight().length - 2), 0, _plCurKeys.length - 1)
+}
+
 function onKey(e: KeyboardEvent) {
   const list = listEl()
   let el = e.target as HTMLElement
@@ -73,7 +80,7 @@ function onKey(e: KeyboardEvent) {
   if (!(el === list || el.matches('.pl-item'))) return
   // A row that was scrolled out of the page has left the focus to the list.
   const at = listRows.rowOf(el)?.index ?? _plCurKeys.indexOf(_plKbKey)
-  const to = e.key === 'Enter' ? at : rowFor(e, at, _plCurKeys.length)
+  const to = e.key === 'Enter' ? at : (pageFor(e, at) ?? rowFor(e, at, _plCurKeys.length))
   if (to === undefined || to < 0 || !_plCurKeys.length) return
   e.preventDefault()
   e.stopPropagation()

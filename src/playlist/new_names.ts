@@ -5,7 +5,7 @@ import { _plKey } from '../songs/key'
 import { currentKey } from '../songs/list'
 import { namesRead, orderRevision, settleNames, tagsRevision } from '../songs/tags'
 import { askFirst } from '../storage/song_names'
-import { listEl, TABS, type Tab } from './list_state'
+import { _plQuery, listEl, TABS, type Tab } from './list_state'
 import { panelOpen, panelToggled } from './panel/panel'
 import { listDrawn, listRows } from './render'
 import { _plShownView } from './views'
@@ -47,7 +47,8 @@ export function startNewNames() {
   namesRead.on((keys) => {
     touched()
     const shown = [currentKey(), ...listRows.inPage().map(({ row }) => _plKey(row.it))]
-    if (!shown.some((key) => keys.has(key))) return
+    // A search may find them by what they are called now.
+    if (!_plQuery && !shown.some((key) => keys.has(key))) return
     owed = true
     look()
   })

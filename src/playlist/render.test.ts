@@ -100,6 +100,9 @@ test('the arrows, Home and End reach every row', async () => {
     expect(document.activeElement).toBe(row(name))
     expect(inSight(row(name) as HTMLElement)).toBe(true)
   }
+  press('PageUp')
+  press('PageDown')
+  expect(document.activeElement).toBe(row('s2998'))
   // Scrolled far away, the row has left the page: the keys go on from it all the same.
   listEl().scrollTop = 0
   await expect.poll(() => document.activeElement).toBe(listEl())

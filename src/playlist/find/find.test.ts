@@ -29,6 +29,18 @@ test.each([
   expect(shown()).toEqual(found)
 })
 
+test.each([
+  ['音乐', 'yinyue yinle yy yl'],
+  ['快乐长大的都市', 'kuaile zhangda dushi doushi kl changda'],
+  ['重逢曾经', 'chongfeng cengjing chongfengcengjing zhongfeng'],
+])('%s is found by each of %s', (name, typed) => {
+  setItems(titled(name), -1)
+  for (const query of typed.split(' ')) {
+    setQuery(query)
+    expect(shown()).toEqual([name])
+  }
+})
+
 test('songs stand by the reading of their titles; a new title has its place and is found at once, as is its artist', () => {
   const songs = titled('7 days', 'Alpha', '爱情', '🎵 beta', '阿雕', '七夕', '', 'Ärger')
   setItems(songs, -1)

@@ -1,5 +1,5 @@
 import { idle } from '../../core/pauses'
-import { _zvFullOf, _zvInitials, _zvPyReady } from '../../core/pinyin/pinyin'
+import { _zvPyReady, typedAs } from '../../core/pinyin/pinyin'
 import { plain } from '../../core/text'
 import type { OnlineItem } from '../../online/rows'
 import type { PlaylistItem } from '../../songs/list'
@@ -60,9 +60,9 @@ export function songText(song: Song): SongText {
   return is
 }
 
-/** The text itself, its initials and its whole pinyin. No word reaches across the lines. */
+/** The text itself, and what it is typed as. No word reaches across the lines. */
 function typed(one: Text) {
-  one.typed ??= `${one.plain}\n${_zvInitials(one.plain)}\n${_zvFullOf(one.plain)}`
+  one.typed ??= `${one.plain}\n${typedAs(one.plain)}`
   return one.typed
 }
 

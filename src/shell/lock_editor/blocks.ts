@@ -6,20 +6,21 @@ import { onSecondTap } from '../../core/second_tap'
 import { clamp, leFmt } from '../../core/text'
 import { clearLyrics } from '../../lyrics/apply'
 import { ruler } from '../../lyrics/clock'
-import { _plLocks, _plLocksSave } from '../../lyrics/locks'
+import { _plLocks, _plLocksSave, covers } from '../../lyrics/locks'
 import { type LockSegment, type LyricLine, setLyrics } from '../../lyrics/lyric_state'
-import { songLength } from '../../playback/position'
-import { currentKey } from '../../songs/list'
-import { HAND, lvSetSpan, playhead, setFollow, trackHeight, view } from './axis'
+import { DENSE_PX, HAND, lvSetSpan, secondsEach, setFollow, song, trackHeight, view } from './axis'
 
 // One block for each locked lyric, from its first to its last second. Those of the selected one can be written in.
 
 export interface Row {
   line: LyricLine
   el: HTMLElement
-  /** Where it was put last: how far down its block, in percent, and pixels from there; the second that it shows. */
+  /** Where it was put last: how far down its block, in percent, and pixels from there. */
   share: number
   shift: number
+  /** The same in pixels. */
+  top: number
+  /** The second that it shows. */
   sec: number
 }
 export interface Block {
@@ -33,7 +34,7 @@ export interface Block {
 }
 const blocks = new Map<LockSegment, Block>()
 
-export const segments = () => _plLocks.get(currentKey())?.segments ?? []
+export const segments = () => _plLocks.get(song.key)?.segments ?? []
 export const blockOf = (el: Element) => {
   const seg = el.closest('.lv-seg')
   return [...blocks.values()].find((block) => block.el === seg)
@@ -48,7 +49,7 @@ const songTimeOf = ({ start, alignOffsetSec }: LockSegment, time: number) =>
 export function roomOf(seg: LockSegment) {
   const others = segments().filter((other) => other !== seg)
   const min = Math.max(0, ...others.filter(({ end }) => end <= seg.start).map(({ end }) => end))
-  const dur = songLength() || Number.POSITIVE_INFINITY
+  const dur = song.length || Number.POSITIVE_INFINITY
   const max = Math.min(dur, ...others.filter(({ start }) => start >= seg.end).map(({ start }) => start))
   return { min, max }
 }
@@ -58,7 +59,7 @@ function makeBlock(seg: LockSegment): Block {
   part('.lv-seg-name', el).textContent = el.ariaLabel = seg.title || '锁定歌词'
   el.tabIndex = 0
   part('#lvSheet').append(el)
-  const block: Block = { seg, key: currentKey(), el, rows: [], laid: '' }
+  const block: Block = { seg, key: song.key, el, rows: [], laid: '' }
   onSecondTap(part('.lv-del', el), () => removeSegment(block))
   el.onkeydown = (e) => {
     if (e.target !== el || (e.key !== 'Enter' && e.key !== ' ')) return
@@ -72,36 +73,53 @@ function makeBlock(seg: LockSegment): Block {
   return block
 }
 
-/** Draws the lines anew. */
-function lvFillLines(block: Block) {
+/** Draws the lines anew. `begun`: one in which nothing is written yet. */
+function lvFillLines(block: Block, begun?: LyricLine) {
   const { seg, el } = block
   const editable = seg === view.sel
   el.classList.toggle('sel', editable)
   el.querySelector('.lv-lines')?.remove()
   const box = document.createElement('div')
   box.className = 'lv-lines'
-  block.rows = seg.lines
+  block.rows = [...seg.lines, ...(begun ? [begun] : [])]
+    .sort(byTime)
     .filter(({ time }) => Number.isFinite(time))
     .map((line) => {
       const row = copyOf('lvMarkup', editable ? '.lv-line.ed' : '.lv-line:not(.ed)')
       if (editable) bindRow(block, line, row)
       else part('.lv-line-x', row).textContent = line.text || '· · ·'
-      return { line, el: row, share: Number.NaN, shift: 0, sec: Number.NaN }
+      return { line, el: row, share: Number.NaN, shift: 0, top: 0, sec: Number.NaN }
     })
   box.append(...block.rows.map((row) => row.el))
   el.append(box)
   block.laid = ''
 }
 
+const byTime = (a: LyricLine, b: LyricLine) => a.time - b.time
+
 function bindRow(block: Block, line: LyricLine, row: HTMLElement) {
   const { seg } = block
+  // People press Enter to end a correction, too: the line that it begins is one only when something is written.
+  const isBegun = !seg.lines.includes(line)
   const input = part<HTMLInputElement>('input', row)
   input.value = line.text
   _imeBind(input)
   input.oninput = () => {
     line.text = input.value
+    if (isBegun) {
+      seg.lines = seg.lines.filter((other) => other !== line)
+      if (line.text) seg.lines = [...seg.lines, line].sort(byTime)
+    }
     lvSaveSoon(block)
   }
+  if (isBegun)
+    input.onblur = () => {
+      // It also comes when the whole page loses the focus, and from a row that goes.
+      if (line.text || document.activeElement === input || !row.isConnected) return
+      block.rows = block.rows.filter(({ el }) => el !== row)
+      block.laid = ''
+      row.remove()
+    }
   input.onkeydown = (e) => {
     if (_imeBusyNow(input, e)) return
     if (e.key === 'Escape') {
@@ -110,19 +128,20 @@ function bindRow(block: Block, line: LyricLine, row: HTMLElement) {
     }
     if (e.key !== 'Enter') return
     e.preventDefault()
+    if (isBegun && !line.text) return block.el.focus({ preventScroll: true })
     const next = seg.lines.map(({ time }) => time).filter((time) => time > line.time)
     const time = next.length ? (line.time + Math.min(...next)) / 2 : reach(seg, line.time + 1, line.time)
     const fresh = { time: Number(time.toFixed(2)), text: '' }
     const hadRoom = block.el.matches('.near')
-    seg.lines.push(fresh)
-    linesChanged(block)
+    lvFillLines(block, fresh)
+    layBlock(block)
     if (hadRoom) zoomToWrite(block, songTimeOf(seg, time))
     const added = block.rows.find((other) => other.line === fresh)
     if (added) part('input', added.el).focus({ preventScroll: true })
   }
-  part('.lv-line-del', row).onclick = () => {
-    // The second click of a double one on a lyric that the first has opened.
-    if (performance.now() - selectedAt < 500) return
+  part('.lv-line-del', row).onclick = (e) => {
+    if (isSecondClick(e)) return
+    secondUntil = performance.now() + 300
     seg.lines = seg.lines.filter((other) => other !== line)
     linesChanged(block)
   }
@@ -130,7 +149,7 @@ function bindRow(block: Block, line: LyricLine, row: HTMLElement) {
 
 /** Lines came, went or have another time. */
 export function linesChanged(block: Block) {
-  block.seg.lines.sort((a, b) => a.time - b.time)
+  block.seg.lines.sort(byTime)
   lvPersist(block)
   lvFillLines(block)
   layBlock(block)
@@ -145,11 +164,14 @@ export function reach(seg: LockSegment, time: number, least: number, end = seg.e
   return at
 }
 
-let selectedAt = 0
+let secondUntil = 0
+/** The second one of a double click is not meant for what the first has brought there. */
+export const isSecondClick = ({ timeStamp }: Event) => timeStamp < secondUntil
+
 /** `at`: the song's second where the user has tapped. */
 export function lvSetSel(seg: LockSegment | null, at?: number) {
   const before = view.sel
-  selectedAt = performance.now()
+  secondUntil = performance.now() + 500
   view.sel = seg
   // The lines would run away under the finger.
   if (seg && view.follow) setFollow(false)
@@ -211,17 +233,41 @@ export function layBlocks() {
   return list.length
 }
 
+/** Where the song has come to, in pixels of the sheet. Where lines are too close to stand at their times it keeps to the
+ *  one that is sung. */
+export function headPlace(scale: number) {
+  const place = song.at * scale
+  const seg = segments().find((one) => covers(one, song.at))
+  const block = seg && blocks.get(seg)
+  if (!block || block.el.matches('.far')) return place
+  const time = song.at - songTimeOf(seg, 0)
+  let [least, most] = [0, Number.POSITIVE_INFINITY]
+  let sung = Number.NaN
+  for (const { el, line, top } of block.rows) {
+    if (el.hidden) continue
+    if (line.time > time) {
+      most = top - 1
+      break
+    }
+    // A translation goes with its text.
+    if (line.time !== sung) least = top + 1
+    sung = line.time
+  }
+  const zero = seg.start * scale
+  return zero + Math.min(most, Math.max(least, place - zero))
+}
+
 /** Zooms in until each line that can be written in has a place of its own. */
-function zoomToWrite({ seg, rows }: Block, at = clamp(playhead(), seg.start, seg.end)) {
-  const scale = Math.max(HAND / secondsEach(rows), ((rows.length + 1) * HAND) / (seg.end - seg.start))
+function zoomToWrite({ seg, rows }: Block, at = clamp(song.at, seg.start, seg.end)) {
+  // With room to spare: else all lines would stand as late as the lyric's name makes the first one.
+  const scale = Math.max(
+    (1.3 * HAND) / secondsEach(linesOf(rows)),
+    ((rows.length + 1) * HAND) / (seg.end - seg.start),
+  )
   if (scale > trackHeight() / view.span) lvSetSpan(trackHeight() / scale, at)
 }
 
-/** From one line to the next, on the average. */
-function secondsEach(rows: Row[]) {
-  const sec = (rows.at(-1)?.line.time ?? 0) - (rows[0]?.line.time ?? 0)
-  return sec > 0 ? sec / (rows.length - 1) : Number.POSITIVE_INFINITY
-}
+const linesOf = (rows: Row[]) => rows.map(({ line }) => line)
 
 /** The row that is being written in. */
 const writtenIn = ({ seg, rows }: Block) =>
@@ -248,20 +294,17 @@ export function layBlock(block: Block) {
     return !isCut
   })
   // How close the lines come decides how much of them is shown.
-  const gap = Math.min(secondsEach(shown) * scale, (height - HAND) / shown.length)
+  const gap = Math.min(secondsEach(linesOf(shown)) * scale, (height - HAND) / shown.length)
   const look = gap > HAND - 1 ? 'near' : gap >= DENSE_PX - 3 || written ? 'dense' : 'far'
   for (const name of ['far', 'dense', 'near']) el.classList.toggle(name, name === look)
   if (look !== 'far') layRows(shown, look === 'near' ? HAND : DENSE_PX, { seg, height, written })
 }
 
-/** Of a line that is too close to its neighbours to be more than its words. */
-const DENSE_PX = 18
-
 /** How far down its block a line stands, in percent. */
 const shareOf = ({ start, end, alignOffsetSec }: LockSegment, time: number) =>
   ((time - (alignOffsetSec || 0)) / Math.max(1, end - start)) * 100
 
-/** Each row stands at its time, or as near to it as its neighbours, the lyric's name above and its end below allow: none
+/** Each row begins at its time, or as near to it as its neighbours, the lyric's name above and its end below allow: none
  *  lies on another, nor on those of the next lyric. Rows in their right places go along with another zoom by themselves. */
 function layRows(
   rows: Row[],
@@ -273,20 +316,20 @@ function layRows(
   const shares = rows.map(({ line }) => clamp(shareOf(seg, line.time), 0, 100))
   let free = HAND
   const places = sizes.map((own, i) => {
-    const middle = Math.max(free + own / 2, ((shares[i] as number) / 100) * height)
-    free = middle + own / 2
-    return middle
+    const top = Math.max(free, ((shares[i] as number) / 100) * height)
+    free = top + own
+    return top
   })
   free = height
   for (let i = rows.length - 1; i >= 0; i--) {
     const [row, own, share] = [rows[i] as Row, sizes[i] as number, shares[i] as number]
-    const middle = Math.min(places[i] as number, free - own / 2)
-    free = middle - own / 2
-    const shift = Math.round(middle - (share / 100) * height)
+    const top = Math.min(places[i] as number, free - own)
+    free = top
+    const shift = Math.round(top - (share / 100) * height)
     if (share !== row.share || shift !== row.shift) row.el.style.top = `calc(${share}% + ${shift}px)`
     // A text and its translation have one time.
     const sec = rows[i - 1]?.line.time === row.line.time ? Number.NaN : songTimeOf(seg, row.line.time)
     if (!Object.is(sec, row.sec)) part('.lv-line-t', row.el).textContent = Number.isNaN(sec) ? '' : leFmt(sec)
-    Object.assign(row, { share, shift, sec })
+    Object.assign(row, { share, shift, top, sec })
   }
 }

@@ -10,6 +10,7 @@ import {
   _lvSpanBounds,
   _lvSpanToU,
   _lvUToSpan,
+  keepSpan,
   length,
   lvSetSpan,
   scrollTo,
@@ -20,6 +21,7 @@ import {
 import {
   type Block,
   blockOf,
+  isSecondClick,
   layBlock,
   linesChanged,
   lvSetSel,
@@ -215,9 +217,12 @@ function dragBlock(block: Block): Drag {
 
 /** What lies under a finger: what a tap does there, and what can be moved. A finger takes a `grip` at once, and anything
  *  else after a moment, or people who scroll would change their lyrics. */
-function under(target: Element, at: number): { tap?(): void; drag?(): Drag; grip?: boolean } {
+function under(e: PointerEvent): { tap?(): void; drag?(): Drag; grip?: boolean } {
+  const target = e.target as Element
   const block = blockOf(target)
+  const at = view.win + secondsOf(_rotXY(e).y - _rotRect(part('#lvTrack').getBoundingClientRect()).top)
   const leave = () => {
+    if (isSecondClick(e)) return
     setFollow(false)
     lvSetSel(null)
   }
@@ -244,8 +249,7 @@ function pressTrack(e: PointerEvent) {
     return
   }
   e.preventDefault()
-  const at = view.win + secondsOf(_rotXY(e).y - _rotRect(track.getBoundingClientRect()).top)
-  const { tap, drag, grip } = under(target, at)
+  const { tap, drag, grip } = under(e)
   follow(e, track, {
     ...(tap && { tap }),
     drag: drag && (grip || !byFinger) ? drag : pan,
@@ -277,7 +281,7 @@ function pressZoom(e: PointerEvent) {
   const bounds = _lvSpanBounds()
   const from = _lvSpanToU(view.span, bounds)
   const move = (dy: number) => lvSetSpan(_lvUToSpan(from + dy / Math.max(1, rail.clientHeight), bounds))
-  follow(e, rail, { drag: () => ({ move }) }, 0)
+  follow(e, rail, { drag: () => ({ move, end: keepSpan }) }, 0)
 }
 
 /** `leave`: a tap on the picture beside the panel. */

@@ -12,7 +12,8 @@ import { _plCurLrcs, _plLocks, type LockRecord } from '../../lyrics/locks'
 import { lyrics, setLyrics } from '../../lyrics/lyric_state'
 import { setItems } from '../../songs/list'
 import { startSettings } from '../settings/settings'
-import { _lvSpanToU, _lvUToSpan, view } from './axis'
+import { _lvSpanToU, _lvUToSpan, song, view } from './axis'
+import { headPlace } from './blocks'
 import { movedBy } from './gestures'
 import { lvOpen, startLockEditor } from './lock_editor'
 
@@ -94,7 +95,12 @@ test('the zoom rail and its thumb agree', () => {
   for (const span of [10, 60, 3600]) expect(_lvUToSpan(_lvSpanToU(span, bounds), bounds)).toBeCloseTo(span)
 })
 
-test('a text moves with its translation; Enter writes the next line', async () => {
+function type(input: HTMLInputElement, text: string) {
+  input.value = text
+  input.dispatchEvent(new Event('input'))
+}
+
+test('a text moves with its translation; Enter begins the next line, which is one when it is written', async () => {
   const seg = segment(0, 40)
   locks.set('song|1', { segments: [seg] })
   lvOpen('picture')
@@ -109,12 +115,70 @@ test('a text moves with its translation; Enter writes the next line', async () =
   expect(seg.lines[2]?.time).toBe(11.95) // not past the next line
   drag(inputs()[3] as Element, 0)
   expect(document.activeElement).toBe(inputs()[3])
-  inputs()[3]?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }))
-  expect([
-    seg.lines.at(-1),
+  const enter = () =>
+    document.activeElement?.dispatchEvent(
+      new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }),
+    )
+  const now = () => [
+    seg.lines.length,
     inputs().indexOf(document.activeElement as HTMLInputElement),
     inputs().length,
-  ]).toEqual([line(13, ''), 4, 5])
+  ]
+  enter()
+  expect(now()).toEqual([4, 4, 5])
+  enter()
+  expect(now()).toEqual([4, -1, 4])
+  inputs()[3]?.focus()
+  enter()
+  type(inputs()[4] as HTMLInputElement, 'd')
+  expect(seg.lines.at(-1)).toEqual(line(13, 'd'))
+  inputs()[4]?.blur()
+  expect(now()).toEqual([5, -1, 5])
+})
+
+test('a double click on the ✕ of a line deletes that one alone, and goes on showing the lyric', async () => {
+  const seg = segment(0, 40)
+  locks.set('song|1', { segments: [seg] })
+  lvOpen('picture')
+  await drawn()
+  drag(part('.lv-line'), 0)
+  const doubleClick = () => {
+    part('.lv-line-del').click()
+    part('.lv-line-del').click()
+    drag(part('.lv-lines'), 0)
+    return [seg.lines.length, view.sel === seg]
+  }
+  await expect.poll(doubleClick).toEqual([3, true])
+})
+
+test('the playing line crosses the words that are sung, also where they are close', async () => {
+  const seg = segment(0, 40)
+  seg.lines = [0, 0.5, 1, 1.5, 4, 7, 10, 13, 16, 19, 22, 39, 39.5].map((time) => line(time, `${time}`))
+  locks.set('song|1', { segments: [seg] })
+  lvOpen('picture')
+  await drawn()
+  drag(part('.lv-line'), 0)
+  await drawn()
+  const rows = [...document.querySelectorAll<HTMLElement>('.lv-line')]
+  const scale = part('#lvTrack').clientHeight / view.span
+  for (const [i, { time }] of seg.lines.entries()) {
+    song.at = time + 0.1
+    const { offsetTop: top, offsetHeight: height } = rows[i] as HTMLElement
+    expect(headPlace(scale), `${time}`).toBeGreaterThan(top)
+    expect(headPlace(scale), `${time}`).toBeLessThan(top + height)
+  }
+})
+
+test('without a zoom of the user it opens on words that can be read', async () => {
+  localStorage.removeItem('lv_span')
+  const seg = segment(0, 200)
+  seg.lines = Array.from({ length: 100 }, (_, i) => line(2 * i, `${i}`))
+  locks.set('song|1', { segments: [seg] })
+  lvOpen('picture')
+  await drawn()
+  expect([view.span, part('.lv-line').offsetHeight > 0]).toEqual([36, true])
+  part('#lvDone').click()
+  expect(localStorage.getItem('lv_span')).toBe(null)
 })
 
 test('nothing that can be taken or tapped lies on another, at any zoom', async () => {
@@ -201,16 +265,19 @@ test("the song's title moves aside, and back when the editor closes", async () =
   await expect.poll(() => sides().left + sides().right).toBeCloseTo(844)
 })
 
-test('what was typed is saved for its own song, also when the next one has begun', async () => {
+test('who writes keeps his line and its song when the next one begins', async () => {
   const seg = segment(0, 40)
   locks.set('song|1', { segments: [seg], updatedAt: 1 })
   locks.set('next|1', { segments: [segment(0, 9)], updatedAt: 1 })
   lvOpen('picture')
   await drawn()
   drag(part('.lv-line'), 0)
+  await drawn()
   const input = part<HTMLInputElement>('.lv-line-inp')
-  input.value = 'corrected'
-  input.dispatchEvent(new Event('input'))
+  view.follow = true
+  drag(input, 0)
+  await drawn()
+  expect(view.follow).toBe(false)
   setItems(
     [
       { name: 'song', size: 1 },
@@ -218,8 +285,14 @@ test('what was typed is saved for its own song, also when the next one has begun
     ],
     1,
   )
+  await drawn()
+  expect(document.activeElement).toBe(input)
+  type(input, 'corrected')
   await expect.poll(() => locks.get('song|1')?.updatedAt).toBeGreaterThan(1)
   expect([seg.lines[0]?.text, locks.get('next|1')?.updatedAt]).toEqual(['corrected', 1])
+  input.blur()
+  await drawn()
+  expect([input.isConnected, part('.lv-times').textContent]).toEqual([false, '0:00 → 0:09'])
 })
 
 test('a word that is corrected is on screen, and in the lyric that shows outside of the lock', async () => {
@@ -230,9 +303,7 @@ test('a word that is corrected is on screen, and in the lyric that shows outside
   lvOpen('picture')
   await drawn()
   drag(part('.lv-line'), 0)
-  const input = part<HTMLInputElement>('.lv-line-inp')
-  input.value = 'corrected'
-  input.dispatchEvent(new Event('input'))
+  type(part('.lv-line-inp'), 'corrected')
   await expect.poll(() => _plCurLrcs.get('song|1')?.lrc).toContain('corrected')
   expect(lyrics.lines[0]?.text).toBe('corrected')
 })

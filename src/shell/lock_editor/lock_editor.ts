@@ -10,7 +10,7 @@ import { leFmt } from '../../core/text'
 import { ruler } from '../../lyrics/clock'
 import { lockShown } from '../../lyrics/lock_monitor'
 import { _plCurLocks, _plLocksSave, _plResolveOverlaps } from '../../lyrics/locks'
-import { currentItem } from '../../songs/list'
+import { currentItem, currentKey } from '../../songs/list'
 import { coverSide } from '../covered'
 import { openRow } from '../settings/row'
 import { setSettings } from '../settings/settings'
@@ -19,16 +19,16 @@ import {
   _lvSpanToU,
   firstSpan,
   HAND,
-  keepSpan,
   length,
-  playhead,
   scrollTo,
   secondsOf,
   setFollow,
+  song,
   trackHeight,
   view,
+  watchSong,
 } from './axis'
-import { layBlocks, lvSetSel, segments } from './blocks'
+import { headPlace, layBlocks, lvSetSel, segments } from './blocks'
 import { startGestures } from './gestures'
 
 // The page on which the playing song's locked lyrics are corrected: their words, their lines' times, and the stretches
@@ -51,6 +51,7 @@ export function lvOpen(back: 'settings' | 'picture') {
   if (_CAR_MODE || isOpen()) return
   if (!currentItem()) return setStatus('⚠️ 请先在播放器里播放歌曲')
   toSettings = back === 'settings'
+  watchSong()
   lvSetSel(null)
   if (!segments().length) lvSetSel(lockShown())
   const record = _plCurLocks()
@@ -80,7 +81,6 @@ export function lvOpen(back: 'settings' | 'picture') {
 function lvClose() {
   if (!isOpen()) return
   cancelAnimationFrame(frame)
-  keepSpan()
   _setLvStrip(false)
   hidePanel(pageEl())
   coverSide(null)
@@ -102,21 +102,28 @@ let tall = 0
 let field: Element | null = null
 
 function lvFrame() {
+  const before = field
+  field = document.activeElement?.closest('.lv-line') ?? null
+  if (song.key === currentKey()) watchSong()
+  else if (!field) {
+    // Who writes keeps his song, whatever plays by then.
+    watchSong()
+    setFollow(true)
+  }
+  // The line would run away from who writes in it.
+  if (field && field !== before) setFollow(false)
   const height = trackHeight()
-  const now = playhead()
   // A phone's keyboard makes the page lower. It shows less of the song then, and not all of it smaller.
   const resized = tall && height !== tall
   if (resized) view.span = Math.min((view.span * height) / tall, _lvSpanBounds(length()).hi)
   tall = height
-  scrollTo(view.follow ? now - LEAD * view.span : view.win)
+  scrollTo(view.follow ? song.at - LEAD * view.span : view.win)
   const scale = height / view.span
   const count = layBlocks()
   style(part('#lvSheet'), 'transform', `translateY(${(-view.win * scale).toFixed(2)}px)`)
-  style(part('#lvPlayhead'), 'transform', `translateY(${((now - view.win) * scale).toFixed(2)}px)`)
+  style(part('#lvPlayhead'), 'transform', `translateY(${(headPlace(scale) - view.win * scale).toFixed(2)}px)`)
   if (part('#lvEmpty').hidden !== count > 0) part('#lvEmpty').hidden = count > 0
   drawRuler(scale)
-  const before = field
-  field = document.activeElement?.closest('.lv-line') ?? null
   if (field && (resized || field !== before)) bringInSight(field)
 
   const dur = length()

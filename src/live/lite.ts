@@ -2,7 +2,7 @@ import { setAutoSpecClosed, setSpectrumOn } from '../audio/spectrum_mode'
 import { part } from '../core/markup'
 import { _CAR_MODE, _TV_MODE, inDesktopShell } from '../core/platform/platform'
 import { calm, everyFrame, restChanged } from '../core/rest'
-import { setStatus } from '../core/status/status'
+import { setStatus, whenQuiet } from '../core/status/status'
 import { storedFlag, storedInTab, storeFlag, storeInTab } from '../core/store'
 import { disable } from '../render/milk/milk'
 import { milkActive } from '../render/milk/visual'
@@ -81,7 +81,7 @@ function watchFrames() {
     if (!slow || isOn() || onAir) return
     end()
     part('#liteLiveRow').classList.add('suggest')
-    setStatus('🪶 当前设备较卡：可在设置「直播与设备」里打开「低性能模式」，看直播间更流畅')
+    whenQuiet(() => setStatus('🪶 当前设备较卡：可在设置「直播与设备」里打开「低性能模式」，看直播间更流畅'))
   })
   // Frames stop with a hidden page and at rest: the time until the next one says nothing.
   document.addEventListener('visibilitychange', anew)

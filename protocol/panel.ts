@@ -144,6 +144,8 @@ export interface LibPanelData {
   /** Devices seen in the last two minutes. */
   deviceOnline: number
   acl: Acl
+  /** Where people reach the library. */
+  address: string
   version: string
   /** Unix seconds. */
   now: number

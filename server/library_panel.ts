@@ -24,6 +24,8 @@ interface Parts {
   owner: Owner
   rule: ReadingRule
   visitors: Visitors
+  /** Where people reach the library. */
+  address: () => string
   /** Names offered for the list of those who may read. */
   accounts: () => string[]
 }
@@ -36,6 +38,7 @@ export function libraryPanelRoutes({
   owner,
   rule,
   visitors,
+  address,
   accounts,
 }: Parts): Routes {
   async function find(id: unknown) {
@@ -90,6 +93,7 @@ export function libraryPanelRoutes({
       deviceCount: devices.length,
       deviceOnline: devices.filter(({ last }) => last > now - ONLINE).length,
       acl: rule.get(),
+      address: address(),
       version: VERSION,
       now: Math.floor(now),
       accounts: accounts(),

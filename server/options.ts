@@ -65,15 +65,21 @@ if (role !== 'all' && role !== 'library') stop('--role is "all" or "library".')
 
 const packages = given.packages ?? env.PACKAGES_DIR ?? ''
 
+const PORT = '8000'
+const ownPort = port('port', given.port ?? env.PORT ?? PORT)
+
 export const options = {
-  port: port('port', given.port ?? env.PORT ?? '8000'),
+  port: ownPort,
   /** Not looked at here: its drive may come later. */
   music: resolve(given.music ?? env.MUSIC_DIR ?? 'music'),
   data: folder('data', given.data ?? env.DATA_DIR ?? 'data'),
   /** A plain library: no accounts and no desktop link. */
   libraryOnly: role === 'library',
-  /** The account service that a library may be bound to. */
-  official: address('official', given.official ?? env.OFFICIAL_URL ?? 'http://localhost:8000'),
+  /** The account service that a library may be bound to: this server, if it has accounts. */
+  official: address(
+    'official',
+    given.official ?? env.OFFICIAL_URL ?? `http://localhost:${role === 'all' ? ownPort : PORT}`,
+  ),
   /** Where people reach this library from outside, when that isn't its address in the house. */
   public: address('public', given.public ?? env.PUBLIC_URL ?? ''),
   /** App packages to hand out; none without. */

@@ -1,5 +1,6 @@
-/** Every address or value that the owner of an installation may set. Constants only: every script may have them.
+/** Every address or value that the owner of an installation may set. Nothing else: every script may have them.
  *  The names under `.example` belong to nobody and answer nothing: put your own in their place. */
+export const isPlaceholder = (address: string) => /\.example(\/|$)/.test(address)
 
 /** Host of the production site; on any other host the page marks itself as a test installation. */
 export const SITE_HOST = 'dj.qiravo.example'

@@ -1,14 +1,14 @@
 // A device of an account for `sync.test.ts`: what the player has without its picture and sound, and handles for the test.
 import { startElement } from '../src/audio/element'
 import { setSource } from '../src/audio/features'
-import { idbGet, openDatabase } from '../src/core/db/db'
+import { openDatabase } from '../src/core/db/db'
 import { _accLoggedIn, startAccount } from '../src/core/server/account'
 import { startApiBase } from '../src/core/server/api_base'
 import { startWhose } from '../src/core/server/whose'
 import { startAll } from '../src/core/start'
 import { startStatus } from '../src/core/status/status'
 import { startLockSync } from '../src/lyrics/lock_sync'
-import { _plCurLocks, type LockRecord, setLocks, startLocks } from '../src/lyrics/locks'
+import { _plCurLocks, setLocks, startLocks } from '../src/lyrics/locks'
 import { _accAuth, logOut } from '../src/online/account_session'
 import {
   _libRemove,
@@ -54,9 +54,7 @@ const device = {
     return _plLikedKeys.has(_plKey(song))
   },
   play(name: string) {
-    const song = { name, size: 1 }
-    songStarted(song)
-    _plPushRecent(song)
+    _plPushRecent({ name, size: 1 })
   },
   addLibrary(url: string) {
     _libUpsert(url)
@@ -108,11 +106,6 @@ const device = {
   },
   unlock: () => setLocks([]),
   locked: () => _plCurLocks()?.segments[0]?.title,
-  /** How many of the song's locks the next start will find. */
-  async stored(name: string) {
-    const locks = (await idbGet('meta', 'locks')) as Record<string, LockRecord>
-    return locks[`${name}|1`]?.segments.length
-  },
   status: () => document.getElementById('status')?.textContent,
   removeSongs: (...names: string[]) =>
     removeSongs(_plItems.filter(({ name }) => names.includes(name)).map(_plKey)),

@@ -1,6 +1,6 @@
 // Televisions have no console: what fails there is shown on the screen, from the first moment on.
 import { isTv } from '../platform/record'
-import { PUBLIC_ENTRY } from '../settings'
+import { isPlaceholder, PUBLIC_ENTRY } from '../settings'
 
 const LATE_MS = 3500
 const loaded = () => (window as { _zvLoaded?: boolean })._zvLoaded
@@ -61,7 +61,7 @@ if (isTv(navigator)) {
     }
     const close = report(
       '❌ QiravoDJ JS 加载失败！\n\nzvLoaded=false\n\n你的电视浏览器（TV Bro）可能版本太老，\n不支持新版 JS 语法。\n\n' +
-        `试试用电脑浏览器访问\n${PUBLIC_ENTRY}\n看是否正常。`,
+        `试试用电脑浏览器访问\n${isPlaceholder(PUBLIC_ENTRY) ? `${location.origin}/` : PUBLIC_ENTRY}\n看是否正常。`,
     )
     // On a slow line it comes all the same.
     const timer = setInterval(() => {

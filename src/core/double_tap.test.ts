@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { _dialogClose, _zvDialog, _zvDialogEl } from './dialog/dialog'
 import { startDoubleTap } from './double_tap'
+import { onSecondTap } from './second_tap'
 
 beforeEach(() => {
   _dialogClose()
@@ -26,4 +27,18 @@ test('the second tap of a double tap neither answers a question that the first o
   _zvDialogEl?.querySelector('button')?.click()
   behind.click()
   expect([taps, answers]).toEqual([3, 2])
+})
+
+test('what is deleted at a second tap outlives a double tap', async () => {
+  const button = document.createElement('button')
+  button.style.cssText = 'position: fixed; inset: 0'
+  document.body.append(button)
+  let removed = false
+  onSecondTap(button, () => {
+    removed = true
+  })
+  await userEvent.dblClick(button)
+  expect(removed).toBe(false)
+  button.click()
+  expect(removed).toBe(true)
 })

@@ -3,7 +3,7 @@ import { _apiBaseSafe } from '../core/server/api_base'
 import { ask, serverAt } from '../core/server/ask'
 import { _isPrivate } from '../core/server/house'
 import { inTime } from '../core/server/in_time'
-import { LIVE_PORT, RELAY_BASE } from '../settings'
+import { isPlaceholder, LIVE_PORT, RELAY_BASE } from '../settings'
 
 // Where a broadcast goes to and where it can be seen: the service on a computer in the house, and the relay.
 
@@ -11,8 +11,8 @@ import { LIVE_PORT, RELAY_BASE } from '../settings'
 const MS = 4000
 const CHUNK_MS = 10_000
 
-/** Base of the relay. Names under `.example` answer nothing: then it is the page's own server. */
-const relay = () => (/\.example$/.test(RELAY_BASE) ? _apiBaseSafe() : RELAY_BASE)
+/** Base of the relay. As long as there is none, it is the page's own server. */
+const relay = () => (isPlaceholder(RELAY_BASE) ? _apiBaseSafe() : RELAY_BASE)
 /** The relay's viewer page. */
 export const relayPage = () => `${relay()}/live/`
 

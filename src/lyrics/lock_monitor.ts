@@ -247,7 +247,7 @@ export function startLockMonitor() {
   sourceChanged.on(applyStored)
 
   songsRemoved.on(() => {
-    if (!currentItem()) setRuler(null)
+    if (!currentItem() && features.source === 'player') clearLyrics()
   })
   // That account's lock may be none of this one's.
   ownerChanged.on(() => ruler?.by === 'lock' && clearLyrics())

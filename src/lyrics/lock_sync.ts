@@ -63,8 +63,13 @@ let catchingUp = false
 async function catchUp() {
   if (catchingUp) return
   catchingUp = true
-  for (const key of await unsentLocks()) if (!waiting.has(key) && (await send(key)) === 'lost') break
-  catchingUp = false
+  try {
+    for (const key of await unsentLocks()) if (!waiting.has(key) && (await send(key)) === 'lost') break
+  } catch {
+    // The next time will do.
+  } finally {
+    catchingUp = false
+  }
 }
 
 /** Brings this device and the store in line about a song. Tells whether the store had anything newer. `begins`: of two
@@ -112,8 +117,11 @@ async function _cloudLockPollTick(key: string) {
   const now = Date.now()
   if (key === polled.key && now - polled.at < EVERY_MS) return
   polled = { key, at: now }
-  if ((await agree(key)) && key === currentKey()) setStatus('☁️ 已接收其他设备的锁定歌词，同步播放')
-  await catchUp()
+  if ((await agree(key)) && key === currentKey()) {
+    const isLocked = _plLocks.get(key)?.segments.length || _plCurLrcs.has(key)
+    setStatus(isLocked ? '☁️ 已接收其他设备的锁定歌词，同步播放' : '☁️ 其他设备已解除这首歌的歌词锁定')
+  }
+  void catchUp()
 }
 
 /** The user has taken a song's lyric away: other devices must not bring it back. */

@@ -81,7 +81,7 @@ test('a searched lyric stays, whatever is locked; another title only fills the l
   expect(await answered(cloudSearch('晴天 (Live)'), choice)).toBe('choice')
   expect(ruler).toEqual({ by: 'user' })
   // It begins where the song is.
-  expect([lyrics.source, Math.round(currentSongSec())]).toEqual(['manual', 40])
+  expect([lyrics.source, currentSongSec()]).toEqual(['manual', expect.closeTo(playerAudio.currentTime, 1)])
   setRuler(null)
   setLyrics({ lines: [], title: '' })
   expect(await answered(cloudSearch('海'), choice)).toBe('choice')

@@ -95,7 +95,7 @@ async function show(asked: ReturnType<typeof askData>) {
   } catch (error) {
     toast(`加载失败：${why(error)}`, true)
   }
-  void loadAddr()
+  void loadAddr(DATA?.address)
   void loadPair()
 }
 
@@ -140,7 +140,7 @@ async function onUploadChange({ currentTarget }: Event) {
   const files = [...(picker.files ?? [])]
   picker.value = ''
   if (!files.length) return
-  let count = 0
+  const failed: string[] = []
   for (const [i, file] of files.entries()) {
     put('upTip', `上传中 ${i + 1}/${files.length} …`)
     try {
@@ -153,13 +153,14 @@ async function onUploadChange({ currentTarget }: Event) {
         status: reply.status,
         value: value?.ok ? value : { ok: false, error: value?.error },
       })
-      count++
     } catch (error) {
-      toast(`${file.name} 上传失败：${why(error)}`, true)
+      failed.push(`${file.name}：${why(error)}`)
     }
   }
-  put('upTip', '')
-  toast(`上传完成：成功 ${count} / ${files.length}`, count < files.length)
+  const summary = `上传完成：成功 ${files.length - failed.length} / ${files.length}`
+  toast(summary, failed.length > 0)
+  // It stays until the next upload.
+  put('upTip', failed.length ? [summary, ...failed].join('\n') : '')
   await load()
 }
 

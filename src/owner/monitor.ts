@@ -3,7 +3,7 @@ import { _dialogClose, _dialogShow } from '../core/dialog/dialog'
 import { copyOf, part } from '../core/markup'
 import { ask } from '../core/server/ask'
 import { clamp } from '../core/text'
-import { PUBLIC_ENTRY } from '../settings'
+import { isPlaceholder, PUBLIC_ENTRY } from '../settings'
 import { ago, bytes, clock, duration } from './formats'
 import { badge, drawRows, fields, put, server, serverBase, startPage, toast, why } from './page'
 import { skinRefresh, startReview } from './review'
@@ -107,7 +107,7 @@ function renderRecognition({ recog, acr, audd, now }: PanelData) {
 }
 
 function renderChannels({ logs, mediaBase, cpolarAge, lanIp, port }: PanelData) {
-  put('cfEntry', PUBLIC_ENTRY)
+  put('cfEntry', isPlaceholder(PUBLIC_ENTRY) ? '（未配置）' : PUBLIC_ENTRY)
   put('cfSub', `隧道日志更新于 ${ago(logs?.cf)}`)
   put('cpBase', mediaBase || '（未配置）')
   const stale = cpolarAge >= DAY ? ' ⚠️ 可能已过期，重启隧道会刷新' : ''

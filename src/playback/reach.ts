@@ -3,6 +3,7 @@ import { isRecord } from '../core/text'
 import type { OnlineItem } from '../online/rows'
 import { _plKey } from '../songs/key'
 import type { PlaylistItem } from '../songs/list'
+import { reachOf } from '../storage/part'
 import { isWholeHere } from '../storage/whereabouts'
 import type { Source } from './sources/source'
 
@@ -21,7 +22,8 @@ const homeOf = (song: PlaylistItem | OnlineItem) =>
   (song as PlaylistItem).lib || (song as OnlineItem)._lib || 'official'
 
 export const outOfReach = (song: PlaylistItem | OnlineItem) =>
-  (away.has(homeOf(song)) && !isWholeHere(song)) || (skipped.length > 0 && skipped.includes(_plKey(song)))
+  (away.has(homeOf(song)) && !isWholeHere(song) && !reachOf(song, (song as PlaylistItem).file)) ||
+  (skipped.length > 0 && skipped.includes(_plKey(song)))
 
 const ANSWER_MS = 5000
 
@@ -32,9 +34,12 @@ interface Answer {
   why: string
 }
 
+/** Where the song's library has it. */
+export const farAddress = (source: Source) => source.inLibrary?.() ?? source.address(0)
+
 /** Asks a song's library for it, as the player does. */
 export async function askLibrary(source: Source): Promise<Answer> {
-  const answer = await inTime(ANSWER_MS, (signal) => ask(source.address(0), signal)).catch(() => ({
+  const answer = await inTime(ANSWER_MS, (signal) => ask(farAddress(source), signal)).catch(() => ({
     there: false,
     why: '',
   }))

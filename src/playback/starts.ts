@@ -2,6 +2,7 @@ import { startAbLoop } from './by_itself/ab_loop'
 import { startAutoResume } from './going_on/auto_resume'
 import { startAutoSkip } from './next/auto_skip'
 import { startBackground } from './going_on/background'
+import { startCutCopies } from './copies/cut_copies'
 import { startCrossfade } from './crossfade/crossfade'
 import { startElementEvents } from './next/element_events'
 import { startErrors } from './next/errors'
@@ -31,6 +32,7 @@ export const playbackStarts = {
   startStream,
   startTagInTwo,
   startMakeGood,
+  startCutCopies,
   startListening,
   startStatistics,
   startFades,

@@ -138,7 +138,7 @@ let _lastRenderTs = 0
 let _vsyncMs = 16.7
 let _skipTick = 0
 
-const lyricsFly = () => lyrics.lines.length > 0 && !lyrics.hidden && _lyricsArePlaying()
+const lyricsFly = () => lyrics.sung.length > 0 && !lyrics.hidden && _lyricsArePlaying()
 const idle = () => playerAudio.paused
 
 function isDue(now: number) {

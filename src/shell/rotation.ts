@@ -20,7 +20,7 @@ const TURN_MS = 350
 const TAP_MS = 450
 const TAP_PX = 22
 /** Whoever taps there three times means something else. */
-const NO_TAPS = 'button, input, select, textarea, [role=slider], .pl-item, .mb-card, .abt-ver'
+const NO_TAPS = 'button, input, select, textarea, [role=slider], .row, .pl-item, .mb-card, .abt-ver'
 
 declare global {
   interface AndroidBridge {

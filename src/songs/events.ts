@@ -5,6 +5,8 @@ import type { PlaylistItem } from './list'
 export const songChanging = event<PlaylistItem>('songChanging')
 /** The player has been given the song's source. */
 export const songStarted = event<PlaylistItem>('songStarted')
+/** It sounds, and stands first among the recent plays; named by its key. */
+export const songHeard = event<string>('songHeard')
 /** The whole song is on this device now. */
 export const songStored = event<PlaylistItem>('songStored')
 /** The songs' copies on this device were deleted, named by their keys: what was made of them may go too. */

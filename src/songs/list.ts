@@ -40,8 +40,6 @@ export interface PlaylistItem {
 
   // What follows is known only while the page lives. How the song reaches the player is in `playback/sources`.
 
-  /** Measured length of the whole song in seconds; 0 when measuring failed. */
-  _fullDur?: number
   /** Length estimated from the header, shown with "≈" only. */
   _durEst?: number
 }

@@ -31,6 +31,10 @@ export interface DlMeta {
   oid: string
   /** Bytes stored, counted from the first. */
   bytes: number
+  /** How many the library sent the song with, if its list says another number: the file has changed since. */
+  whole?: number
+  /** It may be of an older file: it only plays until the song is loaded anew. */
+  old?: true
   lib?: string
 }
 

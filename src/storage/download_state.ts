@@ -14,8 +14,6 @@ export function noteCached(key: string, state: DlCacheState | null) {
 interface Marks {
   /** 0 to 1 while the download runs; it stays while a retry waits. */
   progress: number
-  /** Stored from the first byte on, for every song that was downloading in this page's life. */
-  bytes: number
   /** Automatic ones of the present download. */
   retries: number
   /** Why the last download gave up, in words for the user. */
@@ -25,13 +23,11 @@ interface Marks {
 }
 const marks: { [name in keyof Marks]: Map<string, Marks[name]> } = {
   progress: new Map(),
-  bytes: new Map(),
   retries: new Map(),
   failure: new Map(),
   running: new Map(),
 }
 export const _dlProg: ReadonlyMap<string, number> = marks.progress
-export const _dlBytes: ReadonlyMap<string, number> = marks.bytes
 export const _plDlRetry: ReadonlyMap<string, number> = marks.retries
 export const _plDlFail: ReadonlyMap<string, string> = marks.failure
 export const _plCaching: Pick<ReadonlySet<string>, 'has' | 'size'> = marks.running

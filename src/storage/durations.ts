@@ -1,5 +1,6 @@
 import { StoredMap } from '../core/stored_map'
 import { _plFmt } from '../core/text'
+import { _plKey } from '../songs/key'
 import type { PlaylistItem } from '../songs/list'
 import { lengthAt } from './byte_source'
 import { mp3Rate } from './mp3'
@@ -41,15 +42,17 @@ export function heardToEnd(key: string, sec: number) {
 export const heardLength = (key: string) => heard.get(key) ?? 0
 const lengthOf = (key: string) => heard.get(key) ?? lengths.get(key) ?? 0
 
-/** Length of a song of which only the beginning is here: its header and its size tell it, the player cannot. 0 when
- *  it is no MP3. */
-export async function partialLength(item: PlaylistItem): Promise<number> {
-  if (item._fullDur === undefined && item.size) {
-    item._fullDur = 0
-    const rate = await mp3Rate(item, item.size).catch(() => null)
-    if (rate) item._fullDur = Math.max(0, ((item.size - rate.off) * 8) / rate.br)
-  }
-  return item._fullDur ?? 0
+/** Length of a song of which only a part is here, by its header. 0 when it is no MP3. */
+async function partialLength(item: PlaylistItem) {
+  const { size = 0 } = item
+  const rate = await mp3Rate(item, size).catch(() => null)
+  return rate ? ((size - rate.off) * 8) / rate.br : 0
+}
+
+/** Learns it before the song has streamed: the player may take the part for a shorter song. `url`: where all of it is. */
+export async function learnLength(item: PlaylistItem, url: string) {
+  const key = _plKey(item)
+  if (!lengthOf(key)) __zvDurPut(key, (await partialLength(item)) || (await lengthAt(url, PROBE_MS)))
 }
 
 /** Reads the length of one entry from its metadata; 0 when there is none within 7 s. */

@@ -5,6 +5,7 @@ import { startStatus } from '../core/status/status'
 import { _plItems, setItems } from '../songs/list'
 import { _dlSegKey, _PL_SEG } from './chunks'
 import { _dlCacheMap, noteCached } from './download_state'
+import { chunksOf } from './part'
 import {
   _opfEvictToBudget,
   _opfName,
@@ -63,12 +64,12 @@ test('a store that ends early leaves what was there and says so', async () => {
 })
 
 test('copies a download only when all of it is there', async () => {
-  const size = _PL_SEG + 5000
+  const size = _PL_SEG + 4000
   await idbPut('files', _dlSegKey('d|1', 0), new ArrayBuffer(_PL_SEG))
-  expect(await _opfWriteAll('d|1', 'd', size)).toBeNull()
+  expect(await _opfWriteAll('d|1', 'd', chunksOf('d|1', size))).toBeNull()
   expect(await opfFile('d|1')).toBeNull()
-  await idbPut('files', _dlSegKey('d|1', 1), new ArrayBuffer(4000)) // the last 1000 bytes are tags
-  expect((await _opfWriteAll('d|1', 'd', size, '7', 'home'))?.size).toBe(_PL_SEG + 4000)
+  await idbPut('files', _dlSegKey('d|1', 1), new ArrayBuffer(4000))
+  expect((await _opfWriteAll('d|1', 'd', chunksOf('d|1', size), '7', 'home'))?.size).toBe(size)
   expect(await idbGet('meta', opfMetaKey('d|1'))).toMatchObject({ oid: '7', lib: 'home' })
 })
 

@@ -5,7 +5,6 @@ import { setStatus } from '../core/status/status'
 import { listChanged } from '../songs/events'
 import { _plKey } from '../songs/key'
 import { _plItems, currentItem } from '../songs/list'
-import { _dlSegKey, _PL_SEG, chunkLength } from './chunks'
 import { noteCached } from './download_state'
 import { isImporting } from './library_record'
 import { _opfList, noteHeld, type OpfListEntry, setGone } from './whereabouts'
@@ -161,27 +160,16 @@ export async function _opfStoreLocalFile(
   }
 }
 
-/** Copies a finished download from its chunks; the stored file, or null when it is not whole. */
+/** Stores a finished download from its chunks; the stored file, or null when one of them is missing. */
 export async function _opfWriteAll(
   key: string,
   name: string,
-  size: number,
+  chunks: AsyncIterable<FileSystemWriteChunkType>,
   oid = '',
   lib?: string,
 ): Promise<File | null> {
-  let at = 0
-  async function* chunks() {
-    while (!size || at < size - 1024) {
-      const chunk = await idbGet<FileSystemWriteChunkType>('files', _dlSegKey(key, Math.floor(at / _PL_SEG)))
-      const length = chunkLength(chunk)
-      if (!chunk || !length) break
-      at += length
-      yield chunk
-    }
-    if (!at || (size && at < size - 1024)) throw new Error('incomplete')
-  }
   try {
-    const file = await write(key, chunks())
+    const file = await write(key, chunks)
     if (!file) return null
     await remember(key, name, file.size, oid, lib)
     return file

@@ -28,11 +28,9 @@ import { _BIG_LOCAL_MIN, isBigSong } from './big_files'
 import { isWholeMeta } from './big_store'
 import {
   _dlMetaKey,
-  _dlSegKey,
   _LF_SEG,
   _lfMetaKey,
   _lfSegKey,
-  _PL_SEG,
   chunkLength,
   type DlMeta,
   type LfMeta,
@@ -56,6 +54,7 @@ import {
   writeLibrary,
 } from './library_record'
 import { tellCleared } from './lost_songs'
+import { beginningOf, bytesBegun } from './part'
 import { _opfSongsDir, _opfStoreLocalFile, type OpfMeta, opfFile, opfMetaKey } from './private_store'
 import {
   _opfList,
@@ -307,30 +306,19 @@ async function inChunks({ key, oid, lib }: SongLibraryEntry, stock: Stock): Prom
 /** A download that was broken off plays as far as it came. */
 async function beginning(song: SongLibraryEntry, stock: Stock): Promise<PlaylistItem | undefined> {
   const { key } = song
-  const record = _dlMetaKey(key)
   const meta = stock.dl.get(key)
-  if (!meta) return
-  const count = segRun(record, stock.chunks.get(record) ?? [])
-  if (!count) {
-    stock.meta.push(record)
-    return
-  }
-  const bytes = count * _PL_SEG
+  const bytes = meta ? await bytesBegun(key, meta).catch(() => null) : null
+  if (bytes === 0) stock.meta.push(_dlMetaKey(key))
+  if (!meta || !bytes) return
   const item = itemOf(song, { partial: true })
   item.size = meta.size || item.size
   item.oid ||= meta.oid
   if (meta.lib) item.lib ??= meta.lib
-  noteCached(key, { status: 'partial', bytes, size: meta.size || 0 })
-  // Too much for a phone's memory: it streams, and the cached part serves the worker.
+  noteCached(key, { status: 'partial', bytes, size: meta.whole ?? meta.size })
+  // Too much for a phone's memory: it streams.
   if (_TOUCH_DEV && bytes > _BIG_LOCAL_MIN && item.oid) return item
-  const chunks: BlobPart[] = []
-  for (let i = 0; i < count; i++) {
-    const chunk = await idbGet('files', _dlSegKey(key, i)).catch(() => null)
-    if (!chunkLength(chunk)) break
-    chunks.push(chunk as BlobPart)
-  }
-  if (!chunks.length) return
-  hasDownload(item, new File(chunks, item.name, { type: 'audio/mpeg' }), true)
+  const file = await beginningOf(song, bytes).catch(() => null)
+  if (file) hasDownload(item, file, true)
   return item
 }
 

@@ -120,7 +120,8 @@ async function deleteCopy(key: string) {
   if (item && row && !item.oid) Object.assign(item, { oid: row.id, lib: row._lib })
 }
 
-async function deleteBytes(key: string) {
+/** Nothing of the song is stored here any more. Rejects while another page uses its file. */
+export async function deleteBytes(key: string) {
   for (const record of [_dlMetaKey(key), _lfMetaKey(key)]) await dropChunks(record)
   await idbDelete('files', key)
   if (!(await _opfRemove(key))) throw new Error('the file is in use')

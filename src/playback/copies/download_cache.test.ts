@@ -1,18 +1,19 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { tone } from '../../../test/tone'
-import { playerAudio, startElement } from '../../audio/element'
+import { playerAudio, playsStored, startElement } from '../../audio/element'
 import { idbDel, idbGet, idbKeys, openDatabase } from '../../core/db/db'
 import { startStatus } from '../../core/status/status'
 import { _libStoreLoad } from '../../online/registry'
-import { _plItems, type PlaylistItem, setItems } from '../../songs/list'
+import { _plItems, setItems } from '../../songs/list'
 import { _dlMetaKey, _PL_SEG, type DlMeta } from '../../storage/chunks'
 import { _dlCacheMap, _plCaching, _plDlFail, _plDlRetry, noteCached } from '../../storage/download_state'
 import { chooseFolder, folderFile, forgetFolder } from '../../storage/folder'
 import { _plLibReadyResolve } from '../../storage/library_ready'
 import { _opfRemove, opfFile } from '../../storage/private_store'
 import { _plPlay } from '../play'
-import { _swStreamUrl } from '../sources/worker'
+import { seekTo } from '../position'
 import { _plCloudCache, endDownload } from './download_cache'
+import { comesFirst, inTurn } from './turns'
 
 const song = tone('song', 330) // 5 MB
 const row = { name: 'song', size: song.size, fkey: `song|${song.size}`, id: 'song.wav', _lib: 'home' }
@@ -26,6 +27,8 @@ const line = {
   ranges: true,
   html: false,
   asked: [] as (string | null)[],
+  /** The song as it has it now. */
+  song,
   /** Until when it keeps the end of its answers back. */
   held: Promise.resolve(),
 }
@@ -34,7 +37,7 @@ const realTimeout = window.setTimeout.bind(window)
 beforeEach(async () => {
   startStatus()
   startElement()
-  Object.assign(line, { stop: [], cut: false, ranges: true, html: false, asked: [] })
+  Object.assign(line, { stop: [], cut: false, ranges: true, html: false, asked: [], song })
   _plLibReadyResolve()
   localStorage.zv_libs_v1 = JSON.stringify({
     libs: ['home', 'other'].map((id) => ({ id, url: `https://${id}` })),
@@ -53,6 +56,7 @@ beforeEach(async () => {
     if (url !== URL_ && !String(url).includes('/online/file')) return new Response(null, { status: 404 })
     const range = new Headers(init?.headers).get('range')
     line.asked.push(range)
+    const { song } = line
     if (line.html) return new Response('log in', { headers: { 'content-type': 'text/html' } })
     const from = line.ranges ? Number(/\d+/.exec(range ?? '')?.[0] ?? 0) : 0
     const stop = line.stop.shift() ?? song.size
@@ -75,7 +79,7 @@ beforeEach(async () => {
 })
 
 const isWhole = async () => {
-  const [file, want] = [await opfFile(KEY), new Uint8Array(await song.arrayBuffer())]
+  const [file, want] = [await opfFile(KEY), new Uint8Array(await line.song.arrayBuffer())]
   const got = new Uint8Array((await file?.arrayBuffer()) ?? [])
   return got.length === want.length && got.every((byte, i) => byte === want[i])
 }
@@ -136,6 +140,35 @@ test('nothing is put behind the stored bytes that does not belong there', async 
   expect(line.asked).toEqual([null])
 })
 
+test('a file that has changed since is loaded from its first byte', async () => {
+  line.stop = [_PL_SEG + 1000]
+  line.cut = true
+  await _plCloudCache(row, URL_)
+  line.song = tone('song', 340)
+  await _plCloudCache(row, URL_)
+  expect([line.asked, await isWhole()]).toEqual([[null, `bytes=${_PL_SEG}-`, null], true])
+})
+
+test('of many songs a few load at a time, and one that the user asks for comes first', async () => {
+  const ends = new Map<string, () => void>()
+  const load = (key: string, first = false) =>
+    void inTurn(key, first, () => new Promise<void>((resolve) => ends.set(key, resolve)))
+  for (const key of 'abcdef') load(key)
+  load('x', true)
+  comesFirst('f')
+  for (const [ended, begun] of [
+    ['', 'abcx'],
+    ['a', 'abcxf'],
+    ['b', 'abcxf'],
+    ['c', 'abcxfd'],
+    ['d', 'abcxfde'],
+  ] as const) {
+    ends.get(ended)?.()
+    await expect.poll(() => [...ends.keys()].join('')).toBe(begun)
+  }
+  for (const end of ends.values()) end()
+})
+
 test('a song that is deleted while it loads stays deleted', async () => {
   line.stop = [_PL_SEG * 2]
   let breakOff = () => {}
@@ -180,16 +213,11 @@ test('the song that plays its stored beginning goes on when the rest arrives', a
     goOn = resolve
   })
   _plPlay(0)
-  const el = playerAudio
-  await expect.poll(() => el.currentTime).toBeGreaterThan(0.1)
-  expect(el.duration).toBeLessThan(140)
-  el.currentTime = 100
-  const address = () => _swStreamUrl(_plItems[0] as PlaylistItem)
-  const before = address()
+  await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(0.1)
+  expect(playerAudio.duration).toBeLessThan(140)
   goOn()
-  await _plCloudCache(row, URL_)
-  // Under the same one the browser would end the song where it ended before.
-  await expect.poll(address).not.toBe(before)
-  await expect.poll(() => el.duration).toBeCloseTo(330, 0)
-  await expect.poll(() => [el.paused, el.currentTime > 100.2]).toEqual([false, true])
+  await expect.poll(() => _plItems[0]?.partial).toBeUndefined()
+  seekTo(200)
+  await expect.poll(() => playerAudio.duration).toBeCloseTo(330, 0)
+  await expect.poll(() => [playsStored(), playerAudio.currentTime > 200.2]).toEqual([true, true])
 })

@@ -6,7 +6,7 @@ import { IDB_NAME } from '../../core/db/schema'
 import { _dialogClose, _zvDialogEl } from '../../core/dialog/dialog'
 import { startStatus } from '../../core/status/status'
 import { _plKey } from '../../songs/key'
-import { _plItems, setItems } from '../../songs/list'
+import { _plItems, type PlaylistItem, setItems } from '../../songs/list'
 import { _lfStore, isFullLocal } from '../../storage/big_store'
 import { _plLibReadyResolve } from '../../storage/library_ready'
 import { _opfSongsDir } from '../../storage/private_store'
@@ -108,6 +108,12 @@ test('a big song goes into chunks where files cannot be written, and counts as f
   await _plImportLocalFiles([file('more.flac', 25 * MIB), file('small.mp3')])
   expect(status()).toMatch('已重新导入 1 首本地歌曲 · 跳过 1 首重复')
   expect([..._opfList.keys()]).toEqual([`more|${25 * MIB}`])
+
+  // Nor is one that somebody else has brought to this device: now both have it.
+  const small = _plItems.find(({ name }) => name === 'small') as PlaylistItem
+  small.others = true
+  await _plImportLocalFiles([file('small.mp3')])
+  expect([small.others, small.kept]).toEqual([undefined, 'here'])
 })
 
 test('a store of chunks that fails leaves nothing, and takes nothing of a song whose name goes on', async () => {

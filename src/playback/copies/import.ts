@@ -119,7 +119,8 @@ async function warnOnce() {
   return `；磁盘快满时浏览器可能清除它们${canInstall ? '，把本页安装成应用就能一直保留' : ''}`
 }
 
-/** Makes entries of the files. One whose song stands in the list without its bytes gives them to it. */
+/** Makes entries of the files. One whose song stands in the list without its bytes gives them to it, and one that another
+ *  account has brought is this one's now, too. */
 function sortIn(files: File[]) {
   const known = new Map(_plItems.map((item) => [_plKey(item), item]))
   const added: PlaylistItem[] = []
@@ -139,7 +140,7 @@ function sortIn(files: File[]) {
     if (!old) {
       known.set(key, item)
       added.push(item)
-    } else if (!isWholeHere(old) || isUnsafe(old)) {
+    } else if (!isWholeHere(old) || isUnsafe(old) || old.others) {
       giveFile(old, file, ext)
       again.push(old)
     } else doubles.set(key, file)

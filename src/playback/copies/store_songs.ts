@@ -30,7 +30,7 @@ export function tooMuch() {
 /** The entry has this file from now on, wherever its bytes were. */
 export function giveFile(item: PlaylistItem, file: File, ext = item.ext) {
   hasNewFile(item, file)
-  Object.assign(item, { ext, kept: undefined })
+  Object.assign(item, { ext, kept: undefined, others: undefined })
   forgetWays(item)
 }
 

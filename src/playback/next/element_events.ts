@@ -46,16 +46,17 @@ export function startElementEvents() {
   onPlayer('loadstart', () => {
     clearTimeout(end)
     end = 0
-    wentOn = tail = false
+    wentOn = tail = jumped = false
     heard = 0
   })
   onPlayer('loadedmetadata', learnLength)
   onPlayer('timeupdate', progress)
   onPlayer('seeking', (el) => {
-    heard = el.currentTime < 0.5 ? 0 : Number.NaN
+    heard = el.currentTime
+    jumped = heard >= 0.5
   })
   onPlayer('timeupdate', (el) => {
-    if (!atTail() && !Number.isNaN(heard)) heard = el.currentTime
+    if (!el.ended) heard = el.currentTime
   })
   onPlayer('ended', () => songEnds(true))
   onPlayer('seeked', () => {
@@ -106,14 +107,16 @@ function learnLength() {
   if (item && !(item.partial && playsStored())) __zvDurPut(_plKey(item), songLength())
 }
 
-/** How far the song was heard without a jump, in seconds; after one, times are as much a guess as the length. */
+/** The second of the source that was last heard or sought. At its end the player's time leaps to the length that the
+ *  header tells. */
 let heard = 0
+/** After a jump times are as much a guess as the length. */
+let jumped = false
 
-/** Some headers only allow a guess. Where a song ended, everybody knows. At the end the player's time leaps to the
- *  length that it has guessed. */
+/** Some headers only allow a guess. Where a song ended, everybody knows. */
 function learnTrueLength(el: HTMLAudioElement) {
   const item = currentItem()
-  if (!item || item.partial || currentSource()?.begins || !heard) return
+  if (!item || item.partial || currentSource()?.begins || jumped) return
   heardToEnd(_plKey(item), el.currentTime - heard > 1 + el.playbackRate ? heard : el.currentTime)
 }
 
@@ -163,12 +166,12 @@ function waitForEnd(el: HTMLAudioElement) {
 /** The player gets what follows in the same song; false at its end. */
 function songGoesOn() {
   const source = currentSource()
-  const at = source?.next?.() ?? null
+  const at = source?.next?.(heard) ?? null
   return !!source && at !== null && give(source, at)
 }
 
 /** The loaded source is over. It may have been only a part of the song. */
-function songEnds(ended: boolean) {
+export function songEnds(ended: boolean) {
   if (songGoesOn()) return
   const follows = whatFollows()
   if (follows === 'loop') return again(abA ?? 0)

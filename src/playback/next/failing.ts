@@ -9,7 +9,7 @@ import { _zvTitle } from '../../songs/tags'
 import { silentFor, waitsForLibrary } from '../going_on/interrupted'
 import { playOn, songMissing } from '../play'
 import { _plSyncPlayUi, currentSource, give } from '../player'
-import { askLibrary, outOfReach } from '../reach'
+import { askLibrary, farAddress, outOfReach } from '../reach'
 import { unlessQuick } from '../ready'
 import { askToPlay, playRequest, stillWanted } from '../request'
 import type { Source } from '../sources/source'
@@ -47,18 +47,23 @@ export const SLOW = '◌ 网络较慢，正在缓冲…'
 /** The current song has broken off at that second, did not even begin, or lets the player wait. */
 export async function libraryFailed(source: Source, at: number) {
   const { item } = source
-  const asked = source.address(0)
+  const asked = farAddress(source)
   const work = Promise.all([askLibrary(source), _onlineBaseReady(true)])
   let [{ there, why }] = await unlessQuick(
     playerAudio.error ? '云端曲库连接不稳，正在换地址重试…' : SLOW,
     work,
   )
   // It may have moved.
-  if (!there && source.address(0) !== asked) ({ there, why } = await askLibrary(source))
+  if (!there && farAddress(source) !== asked) ({ there, why } = await askLibrary(source))
   _runLog('ofl', `there=${there} ${why} ${playerAudio.src.slice(0, 80)}`)
   const { error, readyState } = playerAudio
   if (currentSource() !== source || waitsForLibrary) return
   if (!error && readyState >= HTMLMediaElement.HAVE_FUTURE_DATA) return
+  const here = there && !why ? null : source.without?.(at)
+  if (here != null) {
+    setStatus('📴 在线源不可用，改播本机已缓存的部分（缓存到哪听到哪），联网后会继续续传')
+    return void give(source, here)
+  }
   if (!there) return goOnWithout(item, at, why || (navigator.onLine ? '曲库连不上' : '没有网络'))
   if (!error) return setStatus(SLOW)
   if (why) {

@@ -19,7 +19,7 @@ export function fromLibrary(item: PlaylistItem): Source {
     address() {
       // The saved list heals too: its addresses may be from before a login.
       if (!item.partial && item.url) setUrl(item, _zvPlayUrl(item.url))
-      const own = !item.url || (lost && item.lib)
+      const own = !item.url || item.partial || (lost && item.lib)
       return forPlayer(own && item.oid ? songUrl(item, item.oid) : _zvPlayUrl(item.url ?? ''))
     },
     /** From now on it is looked for where its library is now. */

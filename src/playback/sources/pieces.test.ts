@@ -58,7 +58,7 @@ test('an iPhone gets piece after piece, and each once more when it cannot be rea
   onTestFinished(() => void Object.assign(Policy, { bigFile: 'auto' }))
   const source = inPieces(item) as Source
   const seen = [900]
-  for (let at: number | null | undefined = 900; at != null; at = source.next?.()) {
+  for (let at: number | null | undefined = 900; at != null; at = source.next?.(at)) {
     expect(source.address(at)).toMatch('blob:')
     seen.push(Math.round(source.begins?.() ?? 0))
   }

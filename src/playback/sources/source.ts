@@ -6,6 +6,8 @@ export interface Source {
   readonly item: PlaylistItem
   /** What the player is to be given to hear the song from that second on; '' when there is nothing. */
   address(sec: number): string
+  /** Where its library has it, if other addresses lead elsewhere. */
+  inLibrary?(): string
   /** The second at which the last address begins, and the bytes of the song that it holds. */
   begins?(): number
   bytes?(): { from: number; to: number }
@@ -15,12 +17,15 @@ export interface Source {
   holds?(sec: number): boolean
   /** What the last address holds is as good as over. The player believes to have `left` seconds of it. */
   isOver?(left: number): boolean
-  /** The second at which the song then goes on from another address; null when that was all of it. */
-  next?(): number | null
+  /** The second at which the song then goes on from another address; null when that was all of it. `heard`: the last one
+   *  that was heard or sought. */
+  next?(heard: number): number | null
   /** How long the player may take until it has got so far (a `readyState`). Later it counts as failed. */
   patience?(): { ms: number; state: number } | null
   /** The player cannot read the address, or was `silent` for too long. Null when the source has no idea. */
   failed?(silent: boolean): Failure | null
+  /** Its library does not give the song: the second, `at` or another, from which it plays on without; null for none. */
+  without?(at: number): number | null
 }
 
 /** What follows when the player cannot read a song. */

@@ -10,8 +10,8 @@ import { mayStreamAgain, streamed, streams } from './worker'
 export function sourceOf(item: PlaylistItem): Source {
   const { file, partial, oid, url = '' } = item
   const stored = streams(item) ? streamed(item) : file ? (inPieces(item) ?? whole(item)) : null
-  if (stored) return partial ? part(item, stored) : stored
-  return (partial && oid) || /^https?:/i.test(url) ? fromLibrary(item) : whole(item)
+  if (partial && oid) return part(item, stored ?? whole(item))
+  return stored ?? (/^https?:/i.test(url) ? fromLibrary(item) : whole(item))
 }
 
 /** The song has other bytes now: what was learnt about the old ones counts no more. */

@@ -4,7 +4,6 @@ import { _runLog, _runLogMirror } from '../../core/runlog/runlog'
 import { _plKey } from '../../songs/key'
 import type { PlaylistItem } from '../../songs/list'
 import { _plBigFile } from '../../storage/big_files'
-import { _dlBytes } from '../../storage/download_state'
 import { _SW_STREAM_PREFIX, type LfileMessage, type WorkerMessage } from '../../storage/stream_messages'
 import { hasPlace } from '../../storage/whereabouts'
 import type { Source } from './source'
@@ -71,9 +70,8 @@ export function streamed(item: PlaylistItem): Source {
 /** Browsers remember how long the song behind an address was, and would end a download that has grown since at its
  *  old end: each length has its own address. */
 export function _swStreamUrl(item: PlaylistItem) {
-  const key = _plKey(item)
-  const bytes = _dlBytes.get(key)
-  return _SW_STREAM_PREFIX + encodeURIComponent(key) + (bytes ? `?${bytes}` : '')
+  const bytes = item.file?.size
+  return _SW_STREAM_PREFIX + encodeURIComponent(_plKey(item)) + (bytes ? `?${bytes}` : '')
 }
 
 /** The files last handed over: what plays, and what played before it during a mix. */

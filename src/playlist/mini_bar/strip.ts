@@ -40,6 +40,7 @@ const HELD_MS = 900
 interface Press {
   id: number
   x: number
+  y: number
   /** From one card to the next. */
   step: number
   card: HTMLElement | null
@@ -100,10 +101,11 @@ function begin(e: PointerEvent) {
   tapped = (e.target as Element).closest('.mb-card')
   if (!_plItems.length) return
   settle() // a second fling goes on from the new place
-  const { x } = _rotXY(e)
+  const { x, y } = _rotXY(e)
   press = {
     id: e.pointerId,
     x,
+    y,
     step: part('#stripVp').clientWidth + GAP,
     card: tapped,
     moved: false,
@@ -123,7 +125,7 @@ function begin(e: PointerEvent) {
 
 function follow(e: PointerEvent) {
   if (e.pointerId !== press?.id) return
-  const { x } = _rotXY(e)
+  const { x, y } = _rotXY(e)
   const dx = x - press.x
   const ms = e.timeStamp - press.at
   if (ms > 0) {
@@ -131,7 +133,7 @@ function follow(e: PointerEvent) {
     press.at = e.timeStamp
     press.lastX = x
   }
-  if (Math.abs(dx) > MOVED_PX) press.moved = true
+  if (Math.hypot(dx, y - press.y) > MOVED_PX) press.moved = true
   if (press.moved) {
     endHold(press)
     e.preventDefault()
@@ -143,13 +145,15 @@ function follow(e: PointerEvent) {
 function finish(e: PointerEvent) {
   if (e.pointerId !== press?.id) return
   endHold(press, e)
-  const { x, speed, at, moved, held } = press
+  const { x, y, speed, at, moved, held } = press
   press = null
-  const dx = _rotXY(e).x - x
+  const end = _rotXY(e)
+  const dx = end.x - x
   const fling = e.timeStamp - at <= STILL_MS ? speed : 0
   if (moved || held) deafen(460)
   const far = Math.abs(dx) >= FAR_PX || (Math.abs(dx) >= FLING_PX && fling * Math.sign(dx) >= FLING)
-  if (far && e.type === 'pointerup') {
+  // A swipe up or down, askew, is none along the strip.
+  if (far && Math.abs(dx) > Math.abs(end.y - y) && e.type === 'pointerup') {
     _hapt(10)
     commit(dx < 0 ? 1 : -1)
   } else shift(0, SPRING_MS)

@@ -66,7 +66,7 @@ function _plBatchDownload() {
   const idle = rows.filter(({ fkey }) => !_dlProg.has(fkey))
   if (!rows.length) return
   if (!idle.length) return setStatus('● 这几首正在下载中，请稍候…')
-  for (const row of idle) void _plCloudDownload(row).catch(() => {})
+  for (const row of idle) void _plCloudDownload(row, true).catch(() => {})
   const busy = rows.length - idle.length
   setStatus(`● 开始下载 ${idle.length} 首云端歌曲${busy ? `（另有 ${busy} 首正在下载）` : ''}…`)
 }

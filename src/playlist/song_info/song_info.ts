@@ -66,7 +66,7 @@ export function _zvSongInfo(item: Song | null | undefined = currentItem()) {
   const entry: PlaylistItem = item
   const key = _plKey(item)
   const { title, artist } = titleAndArtist(entry)
-  const known = (key === currentKey() && songLength()) || entry._fullDur || __zvDur.get(key)
+  const known = (key === currentKey() && songLength()) || __zvDur.get(key)
   const probes = !known && whereFrom(item) !== '云端曲库'
   const waits = entry._durEst ? told({ d: entry._durEst, est: true }) : probes ? '读取中…' : '—'
   const text = (length: string) =>
@@ -90,7 +90,8 @@ export function _zvSongInfo(item: Song | null | undefined = currentItem()) {
   headWithCover(body.parentElement as HTMLElement, item)
   if (probes)
     void _zvDurProbe(entry).then((length) => {
-      if (length.d > 0) entry[length.est ? '_durEst' : '_fullDur'] = length.d
+      if (length.est) entry._durEst = length.d
+      else __zvDur.put(key, length.d)
       if (body.isConnected) layFacts(body, text(told(length)))
     })
 }

@@ -6,7 +6,7 @@ import { isShown, panelGone } from '../../core/panel'
 import { _CAR_MODE, _isAndroid, inAppShell, inPhoneApp } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { isOwnMachine } from '../../online/same_machine'
-import { PUBLIC_ENTRY, SITE_HOST } from '../../settings'
+import { isPlaceholder, PUBLIC_ENTRY, SITE_HOST } from '../../settings'
 import { type Drawer, makeDrawer } from '../drawer/drawer'
 import { setSettings } from '../settings/settings'
 
@@ -93,7 +93,7 @@ function toggleDebug() {
 function _shareUrl() {
   const { hostname, origin, protocol } = location
   if (hostname === SITE_HOST || hostname.endsWith(`.${SITE_HOST}`)) return `${origin}/`
-  if (!new URL(PUBLIC_ENTRY).hostname.endsWith('.example')) return PUBLIC_ENTRY
+  if (!isPlaceholder(PUBLIC_ENTRY)) return PUBLIC_ENTRY
   return protocol.startsWith('http') && !isOwnMachine() ? `${origin}/` : ''
 }
 

@@ -78,7 +78,7 @@ function renderMktPub() {
   setText(part('#mmCount'), q ? `${hits.length} / ${all.length}` : `${all.length} 款`)
   if (hits.length) return list().replaceChildren(...hits.map((item) => marketCard(item, installMilkFromMkt)))
   say(
-    q
+    q && all.length
       ? `没有匹配「${typed}」的预设，换个词试试。`
       : '还没有公开的奶滴视觉。可以在「皮肤市场 → 奶滴视觉」上传一个，审核通过后大家就能下载。',
   )

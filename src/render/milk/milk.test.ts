@@ -1,4 +1,4 @@
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { _plCloseAudioCtx } from '../../audio/context'
 import { measured } from '../../audio/features'
 import { _spectrumOn, setSpectrumOn } from '../../audio/spectrum_mode'
@@ -258,6 +258,8 @@ test('downloads keep their names apart, replace only themselves, and never run a
 })
 
 test('a download that brought the page down is disliked at the next start', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] }) // no frame is slow, on a busy machine either
+  onTestFinished(() => void vi.useRealTimers())
   await enable()
   installMilkMod({ name: '慢', config: { preset: eel } })
   await loadWanted()

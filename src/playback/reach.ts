@@ -1,5 +1,6 @@
 import { inTime } from '../core/server/in_time'
 import { isRecord } from '../core/text'
+import { _onlineBaseReady } from '../online/bases'
 import type { OnlineItem } from '../online/rows'
 import { _plKey } from '../songs/key'
 import type { PlaylistItem } from '../songs/list'
@@ -35,7 +36,7 @@ interface Answer {
 }
 
 /** Where the song's library has it. */
-export const farAddress = (source: Source) => source.inLibrary?.() ?? source.address(0)
+const farAddress = (source: Source) => source.inLibrary?.() ?? source.address(0)
 
 /** Asks a song's library for it, as the player does. */
 export async function askLibrary(source: Source): Promise<Answer> {
@@ -62,6 +63,8 @@ async function ask(url: string, signal: AbortSignal): Promise<Answer> {
 }
 
 /** Looks whether they are back. */
-export function askAgain() {
+export async function askAgain() {
+  if (!away.size) return
+  await _onlineBaseReady(true) // they may have moved
   for (const source of away.values()) void askLibrary(source)
 }

@@ -26,7 +26,7 @@ export function nextStep(item: PlaylistItem, request: PlayRequest): Promise<bool
 const SLOW_MS = 400
 
 /** Tells the user about a step only when it takes its time. */
-export async function unlessQuick<T>(text: string, work: Promise<T>): Promise<T> {
+async function unlessQuick<T>(text: string, work: Promise<T>): Promise<T> {
   const slow = setTimeout(setStatus, SLOW_MS, text)
   return work.finally(() => clearTimeout(slow))
 }

@@ -10,7 +10,7 @@ import { currentSource, give } from '../player'
 import { playerTime } from '../position'
 import type { Failure } from '../sources/source'
 import { _zvSkipBadNote, _zvSkipBadOn } from './auto_skip'
-import { libraryFailed, SLOW } from './failing'
+import { libraryFailed } from './failing'
 
 // The player reports an error, or stays silent. The song's source knows what to try; the song goes on where it stood.
 
@@ -54,8 +54,9 @@ function waits(el: HTMLAudioElement) {
   slow = window.setInterval(() => {
     const stalls = el === playerAudio && !el.paused && el.readyState < HTMLMediaElement.HAVE_FUTURE_DATA
     if (!stalls || playsStored() || waitsForLibrary) return clearInterval(slow)
-    // The song's library tells whether the line is only slow.
-    if (!sourceFailed(true)) setStatus(SLOW)
+    setStatus('◌ 网络较慢，正在缓冲…')
+    // Unless the song's library knows better.
+    sourceFailed(true)
   }, SLOW_MS)
 }
 

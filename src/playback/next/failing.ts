@@ -9,8 +9,7 @@ import { _zvTitle } from '../../songs/tags'
 import { silentFor, waitsForLibrary } from '../going_on/interrupted'
 import { playOn, songMissing } from '../play'
 import { _plSyncPlayUi, currentSource, give } from '../player'
-import { askLibrary, farAddress, outOfReach } from '../reach'
-import { unlessQuick } from '../ready'
+import { askLibrary, outOfReach } from '../reach'
 import { askToPlay, playRequest, stillWanted } from '../request'
 import type { Source } from '../sources/source'
 import { _plFindItemByKey } from '../startable'
@@ -42,19 +41,10 @@ export function startFailing() {
   })
 }
 
-export const SLOW = '◌ 网络较慢，正在缓冲…'
-
 /** The current song has broken off at that second, did not even begin, or lets the player wait. */
 export async function libraryFailed(source: Source, at: number) {
   const { item } = source
-  const asked = farAddress(source)
-  const work = Promise.all([askLibrary(source), _onlineBaseReady(true)])
-  let [{ there, why }] = await unlessQuick(
-    playerAudio.error ? '云端曲库连接不稳，正在换地址重试…' : SLOW,
-    work,
-  )
-  // It may have moved.
-  if (!there && farAddress(source) !== asked) ({ there, why } = await askLibrary(source))
+  const { there, why } = await askLibrary(source)
   _runLog('ofl', `there=${there} ${why} ${playerAudio.src.slice(0, 80)}`)
   const { error, readyState } = playerAudio
   if (currentSource() !== source || waitsForLibrary) return
@@ -65,7 +55,7 @@ export async function libraryFailed(source: Source, at: number) {
     return void give(source, here)
   }
   if (!there) return goOnWithout(item, at, why || (navigator.onLine ? '曲库连不上' : '没有网络'))
-  if (!error) return setStatus(SLOW)
+  if (!error) return // it is only slow
   if (why) {
     void _plOnlineFetch(true, true) // which may still show it
     return skipRefused(item, why)
@@ -109,12 +99,16 @@ async function waitFor(item: PlaylistItem, at: number, why: string, patience: nu
   const waits = () => waitsForLibrary && stillWanted(request)
   silentFor('library')
   _plSyncPlayUi(true)
-  while (source && Date.now() - since < LONG_MS) {
-    await new Promise((resolve) => setTimeout(resolve, TRY_MS))
-    const { there } = waits() ? await askLibrary(source) : { there: false }
+  while (source) {
+    await _onlineBaseReady(true) // it may have moved
+    const { there } = await askLibrary(source)
     if (!waits()) return
     if (there) return void playOn(item, request)
-    if (Date.now() - since >= patience && goOnHere(item, why)) return
+    const waited = Date.now() - since
+    if (waited >= patience && goOnHere(item, why)) return
+    if (waited > LONG_MS) break
+    await new Promise((resolve) => setTimeout(resolve, TRY_MS))
+    if (!waits()) return
   }
   silentFor()
   _plSyncPlayUi(false)

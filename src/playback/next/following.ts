@@ -41,7 +41,7 @@ export function prepareNext() {
   if (whatFollows() !== 'next') return
   if (endSounds()) return // in the element that is to load the next song
   if (!playsStored() && !hasTheRest(playerAudio)) return // the song that sounds needs the line
-  if (lookedIn !== src) askAgain()
+  if (lookedIn !== src) void askAgain()
   looked = now
   lookedIn = src
   const key = _plNextPeekKey()

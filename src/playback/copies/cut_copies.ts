@@ -49,11 +49,11 @@ export async function startCutCopies() {
     ({ oid, size = 0, partial }) => oid && size && !(partial || size % _PL_SEG),
   )
   if (!suspects.length) return
-  const rows = new Map([..._plCloudRowMap().values()].map((row) => [row.id, row]))
+  const rows = [..._plCloudRowMap().values()]
   for (const item of suspects) {
-    const row = rows.get(item.oid ?? '')
-    const isCut = row && (!item.lib || item.lib === row._lib) && row.size > (item.size ?? 0)
-    if (isCut && item !== currentItem()) await mend(item, row).catch(() => {})
+    const { oid, lib, size = 0 } = item
+    const row = rows.find((one) => one.id === oid && (!lib || lib === one._lib) && one.size > size)
+    if (row && item !== currentItem()) await mend(item, row).catch(() => {})
   }
   listChanged()
 }

@@ -77,8 +77,7 @@ export function part(item: PlaylistItem, stored: Source): Source {
     next(heard) {
       if (!loaded || isWhole()) return null
       if (heard < reach(loaded)) endsAt(loaded, heard)
-      const length = __zvDur.get(_plKey(item))
-      return length && length - heard < LEAST_S ? null : heard
+      return Math.abs(__zvDur.get(_plKey(item)) - heard) < LEAST_S ? null : heard
     },
     patience: () =>
       loaded

@@ -15,7 +15,7 @@ import { _plManualPause } from './interrupted'
 // Three looks after each start find and mend that.
 
 const CHECKS_MS = [1200, 3000, 6000]
-/** A song that has hardly begun may still be fading in: the look waits for it, as for a jump. */
+/** A song that has hardly begun may still be fading in: the look waits for it, as for a jump, and for a slow line. */
 const BEGUN_S = 0.8
 const AGAIN_MS = 1000
 const STUCK = 0.01
@@ -46,7 +46,8 @@ function check(now: Run, first: boolean) {
   // In the background the sound engine keeps the sound alive; a pause that fades out is quiet on purpose.
   if (el.paused || el.ended || !hasSource() || document.hidden || isPausing()) return
   const moved = el.currentTime - now.from
-  if (isJumping() || (moved >= 0 && moved < BEGUN_S)) {
+  const starves = el.readyState < HTMLMediaElement.HAVE_FUTURE_DATA
+  if (isJumping() || starves || (moved >= 0 && moved < BEGUN_S)) {
     now.timers.push(window.setTimeout(() => check(now, first), AGAIN_MS))
     return
   }

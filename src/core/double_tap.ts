@@ -24,22 +24,26 @@ export function startDoubleTap() {
   panelOpened.on(onChange)
   panelClosed.on(onChange)
 
-  /** Meant for something that has gone from there. */
-  function isStray({ target, clientX, clientY, timeStamp }: PointerEvent) {
-    if (!last?.up || timeStamp - Math.max(last.up, changed) > DOUBLE_MS) return false
-    if (Math.hypot(clientX - last.x, clientY - last.y) > NEAR_PX) return false
-    const { el } = last
+  /** What the last press hit is no longer there, but something else. */
+  function hasGone(target: EventTarget | null) {
+    if (!last) return false
     const now = controlOf(target as Element)
     const there = document.elementFromPoint(last.x, last.y)
-    if (now === el || (there && controlOf(there) === el)) return false
-    return el.isConnected || looks(el) !== looks(now)
+    if (now === last.el || (there && controlOf(there) === last.el)) return false
+    return last.el.isConnected || looks(last.el) !== looks(now)
   }
+  const isSecond = ({ clientX, clientY, timeStamp }: PointerEvent) =>
+    !!last?.up &&
+    timeStamp - Math.max(last.up, changed) < DOUBLE_MS &&
+    Math.hypot(clientX - last.x, clientY - last.y) < NEAR_PX
 
   let drops = false
   function guard(e: Event) {
     // Keys press controls too, and the program itself opens a file chooser.
     if (!e.isTrusted || (e.type === 'click' && !(e as MouseEvent).detail)) return
-    if (e.type === 'pointerdown') drops = isStray(e as PointerEvent)
+    if (e.type === 'pointerdown') drops = isSecond(e as PointerEvent) && hasGone(e.target)
+    // A page that was busy moves under a finger that is down already.
+    else if (e.type === 'click') drops ||= hasGone(e.target)
     if (!drops) return note(e as PointerEvent)
     e.stopImmediatePropagation()
     if (!e.type.startsWith('touch')) e.preventDefault()

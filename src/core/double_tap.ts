@@ -3,7 +3,8 @@ import { panelClosed, panelOpened } from './panel'
 // The second tap of a double tap is meant for what the first one hit. When that has opened, closed or moved something,
 // another control lies under the finger by then: a question was answered that nobody had read, a song's tags were gone.
 
-const DOUBLE_MS = 350
+/** A second press that comes sooner belongs to the first. */
+export const DOUBLE_MS = 350
 const NEAR_PX = 40
 const TAP_PX = 10
 

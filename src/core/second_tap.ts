@@ -1,8 +1,7 @@
 import { setText } from './controls'
+import { DOUBLE_MS } from './double_tap'
 
 const ARMED_MS = 3000
-/** Nobody has read the question yet. */
-const DOUBLE_MS = 350
 const ASKS = '确认删除？'
 
 /** What is deleted for good takes a second tap within three seconds, with nothing between them. */
@@ -11,7 +10,7 @@ export function onSecondTap(button: HTMLElement, remove: () => void) {
   let asked = 0
   button.onclick = (e) => {
     if (disarm) {
-      if (e.detail && e.timeStamp - asked < DOUBLE_MS) return
+      if (e.detail && e.timeStamp - asked < DOUBLE_MS) return // nobody has read the question yet
       disarm()
       return remove()
     }

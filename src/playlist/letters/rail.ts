@@ -1,5 +1,5 @@
 import { part } from '../../core/markup'
-import { _rotRect, _rotXY } from '../../core/page'
+import { pointIn } from '../../core/page'
 import { clamp } from '../../core/text'
 import { _plTab, listEl } from '../list_state'
 import { pillShown, pillToggled } from '../now_pill/now_pill'
@@ -125,9 +125,9 @@ export function startRail() {
   let last: number | undefined
   const act = (e: PointerEvent) => {
     e.preventDefault()
-    const { top, height } = _rotRect(el.getBoundingClientRect())
+    const { y, height } = pointIn(el, e)
     const n = shown.letters.length
-    const index = clamp(Math.floor(((_rotXY(e).y - top) / height) * n), 0, n - 1)
+    const index = clamp(Math.floor((y / height) * n), 0, n - 1)
     if (index === last) return
     last = index
     _plAzAct(index)

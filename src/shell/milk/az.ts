@@ -1,5 +1,5 @@
 import { part } from '../../core/markup'
-import { _rotRect, _rotXY } from '../../core/page'
+import { pointIn } from '../../core/page'
 import { clamp } from '../../core/text'
 
 // The letters at the list's edge: a finger that slides over them scrolls the list.
@@ -81,8 +81,8 @@ function bubble(i: number) {
 }
 
 function entryAt(e: PointerEvent) {
-  const { top, height } = _rotRect(az().getBoundingClientRect())
-  return clamp(Math.floor((_rotXY(e).y - top) / (height / azGroups.length)), 0, azGroups.length - 1)
+  const { y, height } = pointIn(az(), e)
+  return clamp(Math.floor((y / height) * azGroups.length), 0, azGroups.length - 1)
 }
 
 const hover = (i: number) => {

@@ -262,11 +262,10 @@ test('a login that has ended elsewhere ends here too, and what was done since ar
   expect((await a.do('state')).liked).toEqual(['x|1', 'y|1', 'z|1'])
 })
 
-test('lyrics that were locked last count, whatever the clocks say', { timeout: 60_000 }, async () => {
+test('lyrics that were locked last count, whatever the clocks say', async () => {
   const server = await startServer()
   const [ahead, other] = (await devices(server, 2)) as [Handle, Handle]
-  const shows = (device: Handle, title: string) =>
-    expect.poll(() => device.do('locked'), { timeout: 15_000 }).toBe(title)
+  const shows = (device: Handle, title: string) => expect.poll(() => device.do('locked')).toBe(title)
   /** Resolves with the server's status. */
   async function lock(device: Handle, title: string) {
     const reply = device.page.waitForResponse(

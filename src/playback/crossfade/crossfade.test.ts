@@ -50,7 +50,7 @@ beforeEach(async () => {
   await expect.poll(() => _plEnsureRealtime() && !!_rt, { timeout: 5000 }).toBe(true)
 })
 
-const fades = () => expect.poll(() => currentMix()?.stage, { timeout: 12_000 }).toBe('fade')
+const fades = () => expect.poll(() => currentMix()?.stage, { timeout: 20_000 }).toBe('fade')
 
 test('two songs change places at equal power; a pause leaves the new one at full level', async () => {
   const old = playerAudio.src

@@ -16,7 +16,8 @@ import type { Source } from './source'
 // More of it may come meanwhile, also the rest: each new address begins with what is here then. While anything streams,
 // downloads wait: two of them on a narrow link would both stutter.
 
-/** A request that hangs never fails: so long the stream may give no sign of the song. */
+/** What hangs never fails: so long the stored part and the stream may give no sign of the song. */
+const STORED_MS = 6000
 const STREAM_MS = 10_000
 const AWAY_MS = 1000
 /** So long before the end of the stored part its library is asked for the rest. */
@@ -80,14 +81,17 @@ export function part(item: PlaylistItem, stored: Source): Source {
       return Math.abs(__zvDur.get(_plKey(item)) - heard) < LEAST_S ? null : heard
     },
     patience: () =>
-      loaded
-        ? (stored.patience?.() ?? null)
-        : { ms: alone ? AWAY_MS : STREAM_MS, state: HTMLMediaElement.HAVE_METADATA },
+      (loaded && stored.patience?.()) || {
+        ms: loaded ? STORED_MS : alone ? AWAY_MS : STREAM_MS,
+        state: HTMLMediaElement.HAVE_METADATA,
+      },
     failed(silent) {
       if (!loaded) return stream.failed?.(silent) ?? null
-      if (isWhole()) return stored.failed?.(silent) ?? null
+      const { currentTime, readyState } = playerAudio
+      const own = isWhole() || !readyState ? stored.failed?.(silent) : null
+      if (own || isWhole()) return own ?? null
       // Cut off, some kinds end with an error; others say nothing at all without their end.
-      endsAt(loaded, playerAudio.readyState ? playerAudio.currentTime : 0)
+      endsAt(loaded, readyState ? currentTime : 0)
       return { again: { ms: 0 }, stays: true }
     },
     without(at) {

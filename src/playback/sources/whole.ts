@@ -20,8 +20,8 @@ export function whole(item: PlaylistItem): Source {
     },
     /** Safari fails now and then to read a file, and the disk that it came from may be gone: the entry has the stored one
      *  by then. */
-    failed() {
-      if (retried || !item.file) return null
+    failed(silent) {
+      if (silent || retried || !item.file) return null
       retried = true
       URL.revokeObjectURL(item.url ?? '')
       setUrl(item, '')

@@ -20,8 +20,9 @@ import { deleteBytes } from './cache_delete'
 
 const PATIENCE_MS = 10_000
 
-async function mend(item: PlaylistItem, { name, size, id, _lib: lib, fkey: key }: OnlineItem) {
-  const before = _plKey(item)
+async function mend(item: PlaylistItem, { size, id, _lib: lib }: OnlineItem) {
+  const { name } = item
+  const [before, key] = [_plKey(item), _plKey({ name, size })]
   const file = await storedFile(item)
   if (file) {
     for (let at = 0; at < file.size; at += _PL_SEG)

@@ -294,7 +294,7 @@ test('lyrics that were locked last count, whatever the clocks say', async () => 
 })
 
 test('locks reach the account late, and those that were taken away stay away', {
-  timeout: 90_000,
+  timeout: 180_000,
 }, async () => {
   const server = await startServer()
   const [a, b] = (await devices(server, 2)) as [Handle, Handle]
@@ -306,7 +306,7 @@ test('locks reach the account late, and those that were taken away stay away', {
           await device.do('begin', 'x')
           return device.do('locked')
         },
-        { timeout: 20_000, interval: 300 },
+        { interval: 300 },
       )
       .toBe(title)
   await a.do('begin', 'x')

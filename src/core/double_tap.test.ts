@@ -9,7 +9,7 @@ beforeEach(() => {
   startDoubleTap()
 })
 
-test('the second tap of a double tap neither answers a question that the first opened, nor hits what lay behind one', async () => {
+test('the second tap of a double tap neither closes a question that the first opened, nor hits what lay behind one', async () => {
   const behind = document.createElement('button')
   behind.style.cssText = 'position: fixed; inset: 0'
   document.body.append(behind)
@@ -18,7 +18,7 @@ test('the second tap of a double tap neither answers a question that the first o
     taps++
     _zvDialog('', 'text', ['yes'], [() => answers++])
   }
-  await userEvent.dblClick(behind)
+  await userEvent.dblClick(behind, { position: { x: 9, y: 9 } })
   expect([taps, answers, !!_zvDialogEl]).toEqual([1, 0, true])
   await userEvent.dblClick(_zvDialogEl?.querySelector('button') as Element)
   expect([taps, answers, !!_zvDialogEl]).toEqual([1, 1, false])
@@ -31,7 +31,7 @@ test('the second tap of a double tap neither answers a question that the first o
 
 test('what is deleted at a second tap outlives a double tap', async () => {
   const button = document.createElement('button')
-  button.style.cssText = 'position: fixed; inset: 0'
+  button.style.cssText = 'position: fixed; inset: 0 0 auto; height: 40px; z-index: 9999' // far from the taps before
   document.body.append(button)
   let removed = false
   onSecondTap(button, () => {

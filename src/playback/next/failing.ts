@@ -71,7 +71,7 @@ export async function libraryFailed(source: Source, at: number) {
 const BROKEN_OFF_MS = 30_000
 
 function goOnWithout(item: PlaylistItem, at: number, why: string) {
-  const patience = playerAudio.played.length ? BROKEN_OFF_MS : 0
+  const patience = playerAudio.readyState ? BROKEN_OFF_MS : 0
   if (!patience && goOnHere(item, why)) return
   setStatus(`◌ ${why}：连上后接着播放「${_zvTitle(item)}」`)
   void waitFor(item, at, why, patience)

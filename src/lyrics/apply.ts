@@ -66,10 +66,12 @@ export function applyLyrics(message: Omit<LyricsMessage, 'type'>, by: Ruler = nu
   }
 }
 
-/** Where a lyric begins that comes without a time: where the shown one stands; without one, with the song. If it would
- *  be over there and much of the music is not, this is the next song of a mix: it begins from its top. */
+/** Where a lyric begins that comes without a time: where the shown one stands; before that one, and without one, with
+ *  the song. If it would be over there and much of the music is not, this is the next song of a mix: it begins from its
+ *  top. */
 function whereToBegin(last = Number.POSITIVE_INFINITY) {
-  const at = lyrics.lines.length ? currentSongSec() : songSec()
+  const shown = lyrics.lines.length ? currentSongSec() : -1
+  const at = shown < 0 ? songSec() : shown
   return at > last && songLength() - songSec() > OUTRO_SEC ? 0 : at
 }
 const OUTRO_SEC = 30

@@ -119,6 +119,11 @@ test('a picked version holds until it has played out; then the lock is back', as
   await expect.poll(songSec).toBeGreaterThan(250)
   _plPlaySearch(version)
   expect(currentSongSec()).toBeLessThan(1)
+  // Far before that lyric another one begins with the song.
+  seekTo(20)
+  await expect.poll(songSec).toBeLessThan(30)
+  _plPlaySearch(version)
+  expect(ahead()).toBeCloseTo(0, 1)
 })
 
 test('the lyric on screen is locked once, where it stands, with the correction by hand', async () => {

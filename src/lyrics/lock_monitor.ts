@@ -25,6 +25,7 @@ import {
   isOf,
   isSongs,
   locksSaved,
+  placeToLock,
   plainSource,
   setLocks,
 } from './locks'
@@ -132,8 +133,8 @@ export function _onLockLyricsClick(at: 'settings' | 'picture' = 'settings') {
 /** Makes a locked stretch of the lyric on screen, in place of the one that is locked here; null when there is none.
  *  From now on the lock keeps what is done to the lyric. */
 export function lockShown(): LockSegment | null {
-  const now = songTime()
-  const others = (_plCurLocks()?.segments ?? []).filter((seg) => !covers(seg, now))
+  const here = placeToLock()
+  const others = (_plCurLocks()?.segments ?? []).filter((seg) => !covers(seg, here))
   const seg = _plMakeSegmentFromCurrent(others)
   if (!seg) return null
   setRuler({ by: 'lock', seg })

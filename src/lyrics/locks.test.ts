@@ -158,6 +158,7 @@ test.each<
     [160, 250, 80],
   ],
   ['covers its place when the lyric is over', [300, 100, 40], [], [200, 301, 0]],
+  ['lies where the lyric has yet to begin', [10, -190, 60], [[20, 180]], [200, 260, 0]],
 ])('a new segment: %s', (_, [sec, lyricSec, last], locked, expected) => {
   locks.set(SONG, { segments: locked.map(([start, end]) => seg(start, end)) })
   standsAt(sec, lyricSec, last)

@@ -92,25 +92,29 @@ const NEW_SEC = 30
 export const isSongs = () =>
   lyrics.lines.length > 0 && (features.source === 'player' || (ruler?.by === 'user' && !hearsOther()))
 
+/** Where in the song the second 0 of the lyric on screen lies. Looked for while the song lies ready, it begins with it. */
+const lyricBegins = () => (features.source === 'player' ? songSec() - currentSongSec() : 0)
+
+/** Where the lyric on screen is locked: here, or in its first second where that has yet to come. */
+export const placeToLock = () => Math.max(songSec(), lyricBegins() + 1)
+
 /** A segment of the lyric on screen, laid so that playing into it shows the same line at the same place. It fills at
- *  most the gap between the song's other segments round the playhead. Not yet added anywhere. */
+ *  most the gap between the song's other segments round that place. Not yet added anywhere. */
 export function _plMakeSegmentFromCurrent(others = _plCurLocks()?.segments ?? []): LockSegment | null {
   if (!isSongs()) return null
   const { lines, title, artist, source } = lyrics
-  const now = songSec()
-  // Looked for while the song lies ready, it begins with the song.
-  const lyricSec = features.source === 'player' ? currentSongSec() : now
-  const from = Math.max(0, ...others.map(({ end }) => end).filter((end) => end < now))
+  const here = placeToLock()
+  const from = Math.max(0, ...others.map(({ end }) => end).filter((end) => end < here))
   const to = Math.min(
-    songLength() || now + 600,
-    ...others.map(({ start }) => start).filter((sec) => sec > now),
+    songLength() || here + 600,
+    ...others.map(({ start }) => start).filter((sec) => sec > here),
   )
 
-  /** Where the lyric's second 0 lies; the segment may begin later. */
-  const zero = Number.isFinite(lyricSec) ? now - lyricSec : 0
+  /** The segment may begin later. */
+  const zero = lyricBegins()
   const start = Math.max(zero, from)
   // Also a lyric that is already over covers the place at which it was locked.
-  const length = Math.max(NEW_SEC, lyricSec + 1, ...lines.map(({ time }) => time))
+  const length = Math.max(NEW_SEC, here - zero + 1, ...lines.map(({ time }) => time))
   return {
     start: rounded(start),
     end: rounded(Math.min(Math.max(zero, 0) + length, to)),

@@ -269,7 +269,7 @@ test('lyrics that were locked last count, whatever the clocks say', async () => 
   /** Resolves with the server's status. */
   async function lock(device: Handle, title: string) {
     const reply = device.page.waitForResponse(
-      (one) => one.request().method() === 'POST' && one.url().endsWith('/api/locks'),
+      (one) => one.url().endsWith('/api/locks') && !!one.request().postData()?.includes(`"${title}"`),
     )
     await device.do('lock', title)
     return (await reply).status()

@@ -52,14 +52,13 @@ export function applyLyrics(message: Omit<LyricsMessage, 'type'>, by: Ruler = nu
   setLyricSec(at)
   setLyrics({ lines, title, artist, source, userOffsetSec: 0 })
 
-  const label = labelOf(source)
+  const label = `${labelOf(source)}: ${[title, artist].filter(Boolean).join(' - ')}`
   if (timed.length) {
     if (!source.includes('manual_')) recordHistory(title, artist)
     timedLyric()
     showEmptyTip()
-    setStatus(`${label}: ${title} - ${artist} (${timed.length} 行同步歌词)`)
-  } else if (plain.length)
-    setStatus(`${label}: ${title} - ${artist} (纯文本歌词，无时间码，可在「歌词列表」里看全文)`)
+    setStatus(`${label} (${timed.length} 行同步歌词)`)
+  } else if (plain.length) setStatus(`${label} (纯文本歌词，无时间码，可在「歌词列表」里看全文)`)
   else {
     showEmptyTip(`❌ 《${name}》两家歌词库均无收录，可🔍搜歌名或一句歌词`)
     setStatus(`❌ ${name} — 两家歌词库都找不到！可手动🔍搜歌名或一句歌词`)

@@ -188,7 +188,8 @@ export function lockHere() {
   return _plCurLocks()?.segments.find((seg) => covers(seg, now))
 }
 
-function _lockMonitorTick() {
+/** Sets the lyric right where the song is now. */
+export function _lockMonitorTick() {
   const seg = lockHere()
   locksWatched()
   if (features.source !== 'player' || !currentItem() || playerAudio.paused) return

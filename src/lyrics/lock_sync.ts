@@ -10,7 +10,7 @@ import { _plKey } from '../songs/key'
 import { currentKey } from '../songs/list'
 import { clearLyrics } from './apply'
 import { ruler } from './clock'
-import { _plMaybeApplyCurLrc, lockHere, locksWatched } from './lock_monitor'
+import { _lockMonitorTick, _plMaybeApplyCurLrc, lockHere, locksWatched } from './lock_monitor'
 import { _plCloudLockFetch, writeDoc, writeLocks } from './lock_store'
 import {
   _plCurLrcs,
@@ -99,6 +99,7 @@ async function agree(key: string, begins = false): Promise<boolean> {
     isOther ? lyric : undefined,
   )
   if (key === currentKey()) {
+    _lockMonitorTick()
     if (locked && !ruler && !lockHere()) clearLyrics()
     _plMaybeApplyCurLrc(key)
   }

@@ -146,6 +146,11 @@ test('the lyric on screen is locked once, where it stands, with the correction b
   setRuler(null)
   await expect.poll(() => lyrics.source).toBe('locked_locked')
   expect(ahead()).toBeCloseTo(before, 2)
+  // Beyond its stretch it still shows, and is locked all the same.
+  seekTo(200)
+  await expect.poll(songSec).toBeGreaterThan(200)
+  _onLockLyricsClick()
+  expect(_plCurLocks()?.segments.length).toBe(1)
 })
 
 test('outside of its stretches a locked song shows what was locked last, where it stands in them', async () => {

@@ -118,7 +118,8 @@ export function _onLockLyricsClick(at: 'settings' | 'picture' = 'settings') {
   if (!currentItem() || !isSongs()) return setStatus('🔒 请先播放歌曲')
   const onPicture = at === 'picture' && '上下拖仍可对齐并永久保存 · 再拖到「✎ 编辑」可调范围'
   _runLog('lock', `click idx=${_plIdx} lines=${lyrics.lines.length}`)
-  const locked = ruler?.by === 'user' ? undefined : lockHere()
+  // It may show beyond its stretch.
+  const locked = ruler ? ruler.by === 'lock' && ruler.seg : lockHere()
   if (locked) {
     const { start, end } = locked
     _runLog('lock', `already-locked hit=${start}~${end}`)

@@ -1,7 +1,11 @@
 import { afterEach, beforeAll, expect, test } from 'vitest'
+import { startLostRelease } from './lost_release'
 import { isHeld, letGo, startSliders } from './slide'
 
-beforeAll(startSliders)
+beforeAll(() => {
+  startLostRelease()
+  startSliders()
+})
 afterEach(() => document.documentElement.classList.remove('rot90'))
 
 /** Its thumb goes 200 px, from 8 px behind its beginning on, and 24 steps. */
@@ -49,4 +53,12 @@ test('a mouse sets what it presses; a slider whose thing has gone hears it no lo
   point('move', [58, 5], 'mouse')
   point('up', [58, 5], 'mouse')
   expect([heard, isHeld(slider)]).toEqual([['input6'], false])
+})
+
+test('a menu that opens under the held mouse leaves no slider that follows it', () => {
+  const { slider, heard, point } = makeSlider()
+  point('down', [158, 5], 'mouse')
+  slider.dispatchEvent(new PointerEvent('lostpointercapture', { bubbles: true }))
+  point('move', [58, 5], 'mouse')
+  expect([heard, isHeld(slider)]).toEqual([['input6', 'input0'], false])
 })

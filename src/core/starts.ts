@@ -5,6 +5,7 @@ import { startHeartbeat } from './diagnostics/heartbeat'
 import { startDiagnostics } from './diagnostics/snapshot'
 import { startLayout } from './layout/layout'
 import { startViewportRecord } from './layout/viewport_record'
+import { startLostRelease } from './lost_release'
 import { startPageLife } from './page_life'
 import { startPlatform } from './platform/platform'
 import { startPinyin } from './pinyin/pinyin'
@@ -22,6 +23,7 @@ import { startTrials } from './trial'
 export const coreStarts = {
   startPageLife,
   startDoubleTap, // before whoever hears of taps
+  startLostRelease,
   startLeaving,
   startRunLog, // whatever fails later is found in it
   startBreadcrumbs,

@@ -165,8 +165,7 @@ export function startMixCard() {
   const el = card()
   el.addEventListener('pointerdown', down)
   el.addEventListener('pointermove', move)
-  for (const type of ['pointerup', 'pointercancel', 'lostpointercapture'] as const)
-    el.addEventListener(type, up)
+  for (const type of ['pointerup', 'pointercancel'] as const) el.addEventListener(type, up)
   part('.xf-skip', el).onclick = (e) => {
     e.stopPropagation()
     finish()

@@ -6,7 +6,7 @@ import { _plKey } from '../songs/key'
 import { setItems } from '../songs/list'
 import { _zvArtist, _zvTitle } from '../songs/tags'
 import { _onlineBaseReady } from './bases'
-import { _plOnlineList, setOnlineList } from './cloud_rows'
+import { _plCloudRowMap, _plOnlineList, setOnlineList } from './cloud_rows'
 import { loadNotice } from './load_notice'
 import {
   _libAfterChange,
@@ -17,7 +17,14 @@ import {
   askListsAgain,
   startOnlineList,
 } from './online_list'
-import { _libConnect, _libDisconnect, _libUpsertCode, LIB_ACTIVE, libStore } from './registry'
+import {
+  _libConnect,
+  _libDisconnect,
+  _libUpsertCode,
+  LIB_ACTIVE,
+  librariesChanged,
+  libStore,
+} from './registry'
 
 /** Requests for lists that wait for their answer. */
 let waiting: { url: string; answer(body: BodyInit, status?: number): void; fail(): void }[] = []
@@ -164,6 +171,15 @@ test('what comes late shows nothing in the place of another library or account',
   await before
   await expect.poll(() => localStorage.getItem('zv_online_list_v1:official')).toContain('mine')
   expect(shown()).toEqual(['mine'])
+})
+
+test('likes find songs of every connected library, also of one that was never browsed here', async () => {
+  _libConnect(home('https://e', '555555'), false)
+  librariesChanged()
+  ;(await next('https://e')).answer(list('e'))
+  await expect.poll(() => _plCloudRowMap().get('e|5')?._lib).toBe('p:555555')
+  expect(LIB_ACTIVE).not.toBe('p:555555')
+  _libDisconnect('p:555555')
 })
 
 test('a library that has moved is found again by its code', async () => {

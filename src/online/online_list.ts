@@ -9,13 +9,14 @@ import { _plLibReady } from '../storage/library_ready'
 import { saveLibrary } from '../storage/library_record'
 import { isWholeHere } from '../storage/whereabouts'
 import { _onlineBaseReady, ONLINE_BASE } from './bases'
-import { library } from './channels'
+import { libraryOf } from './channels'
 import { _plCloudMapDrop, _plOnlineList, setOnlineList } from './cloud_rows'
 import { loadNotice, setLoadNotice } from './load_notice'
 import { _libPairAutoRefresh } from './pairing'
 import {
   _libApplyActive,
   _libById,
+  _libConnectedList,
   _libDispName,
   _libIsOfficial,
   _libStoreAnew,
@@ -120,7 +121,7 @@ async function read(lib: LibraryEntry, bg: boolean, retried: boolean) {
   say(`📡️ 正在加载「${name}」…`)
   await _libDirectWait(lib, DIRECT_MS)
   if (isOver()) return
-  const answer = await readSongs()
+  const answer = await readSongs(id)
   if (isLate()) return
   if ('items' in answer) {
     storeRows(id, answer.items)
@@ -150,9 +151,9 @@ async function read(lib: LibraryEntry, bg: boolean, retried: boolean) {
 }
 
 /** The songs that a library has, or why there are none, in words for the user. */
-async function readSongs(): Promise<{ items: unknown[] } | { why: string }> {
+async function readSongs(lib: string): Promise<{ items: unknown[] } | { why: string }> {
   try {
-    const { value } = await ask(library, 'GET /api/online/list', { ms: PATIENCE_MS })
+    const { value } = await ask(libraryOf({ lib }), 'GET /api/online/list', { ms: PATIENCE_MS })
     if (!value) throw new Error('no JSON')
     if (value.ok === true) return { items: Array.isArray(value.items) ? value.items : [] }
     return { why: String(value.error ?? '') || '曲库接口异常' }
@@ -164,6 +165,27 @@ async function readSongs(): Promise<{ items: unknown[] } | { why: string }> {
           ? '等了 12 秒还没响应（网络很慢，或服务暂时卡住了）。'
           : '网络或服务暂时不可用（地址、网络、服务端都可能）。',
     }
+  }
+}
+
+/** Likes and recent plays name songs of all connected libraries: the lists of those that were never browsed here come by
+ *  themselves. */
+async function learnOthers() {
+  for (const { id, official } of _libConnectedList()) {
+    const isComing = id === LIB_ACTIVE || _plOnlineOnce.has(id) || asking.has(id)
+    if (isComing || (official && !_accKnown())) continue
+    _plOnlineOnce.set(id, ++requests)
+    if (storedRows(id).length) continue
+    const login = logins
+    const answer = await readSongs(id)
+    if (login !== logins) return
+    if (!('items' in answer)) {
+      _plOnlineOnce.delete(id)
+      continue
+    }
+    storeRows(id, answer.items)
+    _plCloudMapDrop()
+    listChanged()
   }
 }
 
@@ -185,7 +207,7 @@ export function _plOnlineAfterLogin() {
   logins++
   forget()
   setLoadNotice(null)
-  void _plOnlineFetch(true, true)
+  void _plOnlineFetch(true, true).then(learnOthers)
 }
 
 /** Nothing of the account's list stays for those who come next. */
@@ -236,6 +258,7 @@ export function startOnlineList() {
     if (shown !== LIB_ACTIVE) setOnlineList([])
     _plCloudMapDrop()
     listChanged()
+    void learnOthers()
   })
   addEventListener('online', () => {
     _plOnlineOnce.clear()

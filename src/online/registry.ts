@@ -204,15 +204,15 @@ export function _libRemove(id: string, forGood = true): boolean {
   return _libDisconnect(id)
 }
 
-/** Connects a library and browses it. False when it is unknown, or too many are connected. */
-export function _libConnect(id: string): boolean {
+/** Connects a library and, as a rule, browses it. False when it is unknown, or too many are connected. */
+export function _libConnect(id: string, browse = true): boolean {
   if (!_libById(id)) return false
   const connected = LIB_CONNECTED ?? []
   if (!connected.includes(id)) {
     if (connected.length >= LIB_CONNECT_MAX) return false
     LIB_CONNECTED = [...connected, id]
   }
-  LIB_ACTIVE = id
+  if (browse) LIB_ACTIVE = id
   _libStoreSave()
   return true
 }

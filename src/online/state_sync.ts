@@ -32,6 +32,7 @@ import { forgetLogout, settleOwner } from './owner'
 import {
   _libApplyActive,
   _libById,
+  _libConnect,
   _libRemove,
   _libStoreSave,
   _libTombLoad,
@@ -297,8 +298,9 @@ function joinLibraries(value: unknown): { agreed: Iterable<string>; refused: boo
       LIBS.find((lib) => !lib.official && code && lib.code === code) ?? LIBS.find((lib) => lib.url === url)
     if (!known && removed.has(url)) refused = true
     else if (!known) {
-      if (code) _libUpsertCode(url, code, name)
-      else _libUpsert(url, name)
+      // The user has connected it on another device, and his likes and songs there are to be heard here too.
+      const lib = code ? _libUpsertCode(url, code, name) : _libUpsert(url, name)
+      if (lib) _libConnect(lib.id, false)
       changed = true
     } else if (!known.official) {
       if (name && name !== known.name && !named.includes(known.id)) {

@@ -70,6 +70,16 @@ test.each([
   expect(locks.get(SONG)?.updatedAt).toBe(Math.max(local, remote))
 })
 
+test('whoever comes from another device finds there what he has changed on it', async () => {
+  locks.set(SONG, { segments: [segment(1)], updatedAt: 5 })
+  doc = { segments: [segment(20)], cur: null, updatedAt: 6 }
+  const touch = () => {
+    dispatchEvent(new PointerEvent('pointerdown'))
+    return locks.get(SONG)?.segments[0]?.start
+  }
+  await expect.poll(touch, { timeout: 5000 }).toBe(20)
+})
+
 test('a lyric of another device comes, but not where the user has unlocked the song since', async () => {
   doc = { segments: [], cur: lyric(3), updatedAt: 3 }
   songStarted(item)

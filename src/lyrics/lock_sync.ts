@@ -25,11 +25,13 @@ import {
 
 // Locks follow the user from device to device. The later document counts as a whole, also one from which everything was
 // taken away. A change is sent when the user rests, and noted until a store has it: what was locked without a login or a
-// network follows later. A song's locks are asked for when it begins, and every 25 s while it plays. Nobody hears of
-// failures: what this device has stays as it is.
+// network follows later. A song's locks are asked for when it begins, every 25 s while it plays, and when somebody touches
+// the device. Nobody hears of failures: what this device has stays as it is.
 
 const REST_MS = 1500
 const EVERY_MS = 25_000
+/** Whoever touches this device may come from another one, and just have changed something there. */
+const TOUCHED_MS = 3000
 /** The start belongs to the picture and the last song. */
 const START_MS = 3000
 
@@ -114,9 +116,9 @@ async function _cloudLockPull(key: string) {
 
 let polled = { key: '', at: 0 }
 
-async function _cloudLockPollTick(key: string) {
-  const now = Date.now()
-  if (key === polled.key && now - polled.at < EVERY_MS) return
+async function _cloudLockPollTick(every = EVERY_MS) {
+  const [key, now] = [currentKey(), Date.now()]
+  if (!key || features.source !== 'player' || (key === polled.key && now - polled.at < every)) return
   polled = { key, at: now }
   if ((await agree(key)) && key === currentKey()) {
     const isLocked = _plLocks.get(key)?.segments.length || _plCurLrcs.has(key)
@@ -143,10 +145,9 @@ export function startLockSync() {
   lyricForgotten.on((key) => quietly(forgetElsewhere(key)))
   locksDropped.on(_cloudLockDelete)
   songStarted.on((item) => quietly(_cloudLockPull(_plKey(item))))
-  locksWatched.on(() => {
-    const key = currentKey()
-    if (key && features.source === 'player' && !playerAudio.paused) quietly(_cloudLockPollTick(key))
-  })
+  locksWatched.on(() => playerAudio.paused || quietly(_cloudLockPollTick()))
+  const touched = () => quietly(_cloudLockPollTick(TOUCHED_MS))
+  addEventListener('pointerdown', touched, { capture: true, passive: true })
   let token = _accToken()
   accountChanged.on(() => {
     if (token === _accToken()) return

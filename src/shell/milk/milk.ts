@@ -82,11 +82,13 @@ function refused() {
 
 async function openBrowser() {
   if (milkLoading) return setStatus('🌀 奶滴正在加载，请稍等')
+  const before = openLayers()
   if (!milkActive()) {
     if (refused()) return
     await enable()
   }
-  if (milkActive()) openPanel()
+  // Loading takes a while: it comes over nothing that has been opened meanwhile.
+  if (milkActive() && openLayers().every((id) => before.includes(id))) openPanel()
 }
 
 const FIELDS = 'input, textarea, select, [contenteditable]'

@@ -1,4 +1,5 @@
 import { _zvDialog } from '../core/dialog/dialog'
+import { startDoubleTap } from '../core/double_tap'
 import { _imeBusyNow } from '../core/ime'
 import { copyOf, part } from '../core/markup'
 import { type Answer, ask, serverAt } from '../core/server/ask'
@@ -122,6 +123,7 @@ export const confirmed = (question: string, yes: string, done: () => void) =>
   void _zvDialog(null, question, [yes, '取消'], [done, null])
 
 export function startPage() {
+  startDoubleTap()
   // Touch screens get larger controls and no blur.
   document.documentElement.classList.toggle('zv-touch', matchMedia('(pointer: coarse)').matches)
   const out = part('#btnOut')

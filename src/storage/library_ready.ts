@@ -9,12 +9,16 @@ export const _plLibReady = new Promise<void>((resolve) => {
 })
 
 /** Stored songs are still looked for, also by a search that the start has no longer waited for: an empty list does not
- *  mean that there are none. */
-export let songsComing = false
+ *  mean that there are none. Null once that has ended. */
+export let songsComing: Promise<void> | null = null
+let came = () => {}
 export function awaitSongs() {
-  songsComing = true
+  songsComing = new Promise((resolve) => {
+    came = resolve
+  })
 }
 export function songsCame() {
-  songsComing = false
+  songsComing = null
+  came()
   if (!_plItems.length) listChanged() // now it is known
 }

@@ -16,16 +16,19 @@ import {
   _plSwitching,
   _rtBgPending,
   leftAt,
-  restoring,
   setRtBgPending,
   silentFor,
+  songOnItsWay,
 } from './interrupted'
 
 /** ▶: the current song goes on, whatever happened to its source. */
 export function _plResume() {
   const item = currentItem()
   const el = playerAudio
-  if (!item) return restoring ? playRestored(restoring) : _plPlay(firstToPlay())
+  if (!item) {
+    const coming = songOnItsWay()
+    return coming ? playRestored(coming) : _plPlay(firstToPlay())
+  }
   // At its end it begins anew. What the player still has may be only the last part of it.
   if (el.ended) return _plPlay(_plIdx)
   if (!hasSource() || el.error) return _plPlay(_plIdx, { at: leftAt?.item === item ? leftAt.sec : 0 })

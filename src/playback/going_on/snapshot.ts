@@ -23,7 +23,7 @@ import {
 } from '../../songs/list'
 import { _zvTitle } from '../../songs/tags'
 import { isBigSong } from '../../storage/big_files'
-import { _plLibReady } from '../../storage/library_ready'
+import { _plLibReady, songsComing } from '../../storage/library_ready'
 import { loadFile } from '../../storage/song_file'
 import { entryAt, setUrl } from '../../storage/whereabouts'
 import { _plHistSeed } from '../history'
@@ -168,8 +168,7 @@ async function newest(): Promise<Partial<PlaybackSnapshot> | null> {
 }
 
 /** Brings back the last song, paused where it stood. Gives way to whatever the user starts meanwhile. */
-export async function _plRestorePlaybackState() {
-  const before = playRequest()
+export async function _plRestorePlaybackState(before = playRequest()) {
   const givesWay = () => playRequest() !== before
   try {
     await _plLibReady
@@ -178,6 +177,8 @@ export async function _plRestorePlaybackState() {
     restoreModes(snapshot)
     const item = findSong(snapshot)
     if (item) await layReady(item, snapshot, givesWay)
+    // Slow devices have gone on without them.
+    else void songsComing?.then(() => setRestoring(_plRestorePlaybackState(before)))
   } finally {
     mayWrite = true
     known = place()

@@ -5,7 +5,7 @@ import { part } from '../../core/markup'
 import { setStatus } from '../../core/status/status'
 import { _plPause, isPlaying } from '../../playback/fades'
 import { _rtBgResumeAt } from '../../playback/going_on/background'
-import { _rtBgPending, restoring } from '../../playback/going_on/interrupted'
+import { _rtBgPending, restoring, songOnItsWay } from '../../playback/going_on/interrupted'
 import { _plResume } from '../../playback/going_on/resume'
 import { _plPlayOnline } from '../../playback/play_online'
 import { playRate, setPlayRate } from '../../playback/rate'
@@ -33,7 +33,7 @@ export function startPlayButton() {
 export function _plPlayBtnClick() {
   if (!_plItems.length && !restoring) {
     const inSight = onlineRow(firstStartable(_plCurKeys))
-    if (!inSight) return _plAddBtnClick()
+    if (!inSight) return songOnItsWay() ? _plResume() : _plAddBtnClick()
     _plCaptureSrc()
     return void _plPlayOnline(inSight)
   }

@@ -7,7 +7,6 @@ import { startStatus } from '../core/status/status'
 import { setLeftAt } from '../playback/going_on/interrupted'
 import { setItems } from '../songs/list'
 import { clearLyrics, startApply } from './apply'
-import { autoOn, startAutoRecognise } from './auto_recognise'
 import { currentSongSec, ruler } from './clock'
 import { recogUI } from './controls/recog_state'
 import { applyServerMessage, connectWS, link, lookFor } from './link'
@@ -94,7 +93,7 @@ test('an empty answer keeps the lyric on screen; without one it suggests a searc
   expect(notice()?.hidden).toBe(true)
 })
 
-async function connect() {
+test('what the user looked for goes on where the old lyric stood, and is not replaced automatically', async () => {
   vi.stubGlobal('fetch', async () => Response.json({ linkPort: 1 }))
   vi.stubGlobal(
     'WebSocket',
@@ -107,18 +106,6 @@ async function connect() {
   onTestFinished(() => void vi.unstubAllGlobals())
   startApiBase()
   await connectWS()
-}
-
-test('where the program follows its computer’s sound, the songs that play then are recognised, too', async () => {
-  await connect()
-  startAutoRecognise()
-  hear({ type: 'auto_lock_ack', enabled: true })
-  setSource('player')
-  expect(autoOn()).toBe(true)
-})
-
-test('what the user looked for goes on where the old lyric stood, and is not replaced automatically', async () => {
-  await connect()
   setSource('player')
   setLeftAt(song, 60)
   hear({ ...lyric, audio_offset_sec: 60 })

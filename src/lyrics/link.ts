@@ -254,6 +254,9 @@ function failed(text: string) {
   setStatus(text)
 }
 
+/** Phones in the house show the computer's sound, too, but nobody listens to it there. */
+const tellHere = (text: string) => isOwnMachine() && setStatus(text)
+
 const answers: { [T in LinkMessage['type']]: (message: Extract<LinkMessage, { type: T }>) => void } = {
   frame: takeFrame,
   level: takeFrame,
@@ -293,7 +296,7 @@ const answers: { [T in LinkMessage['type']]: (message: Extract<LinkMessage, { ty
   auto_lock_resumed: ({ next_at_audio }) => follow(true, next_at_audio),
   auto_lock_dj_mode({ msg }) {
     follow(false)
-    if (features.source === 'system') setStatus(`🎧 ${msg || '已进入纯DJ模式'}`)
+    if (features.source === 'system') tellHere(`🎧 ${msg || '已进入纯DJ模式'}`)
   },
   auto_lock_tick({ next_at_audio }) {
     setRecogIdle()
@@ -310,6 +313,7 @@ const answers: { [T in LinkMessage['type']]: (message: Extract<LinkMessage, { ty
   },
   auto_lock_failed({ fail_count, fail_max = 3, msg = '' }) {
     const count = fail_count ? `（${fail_count}/${fail_max}）` : ''
-    failed(`⚠ 自动扫描未识别${count}: ${msg}`)
+    setRecogIdle()
+    tellHere(`⚠ 自动扫描未识别${count}: ${msg}`)
   },
 }

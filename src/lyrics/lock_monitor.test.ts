@@ -11,7 +11,13 @@ import { _plKey } from '../songs/key'
 import { setItems } from '../songs/list'
 import { startApply } from './apply'
 import { currentSongSec, ruler, setLyricSec, setRuler, songSec } from './clock'
-import { _onLockLyricsClick, _plUnlockCurrentLyrics, alignLyric, startLockMonitor } from './lock_monitor'
+import {
+  _onLockLyricsClick,
+  _plUnlockCurrentLyrics,
+  alignLyric,
+  locksWatched,
+  startLockMonitor,
+} from './lock_monitor'
 import { _plCurLocks, _plCurLrcs, _plLocks, type CurLrcSnapshot, type LockRecord } from './locks'
 import { type LockSegment, lyrics, setLyrics } from './lyric_state'
 import { setMatch } from './versions/match'
@@ -102,6 +108,15 @@ test('a picked version holds until it has played out; then the lock is back', as
   // A version that is gone does not pass for played.
   _plPlaySearch({ ...version, cid: 1 })
   expect([status(), ruler?.by]).toEqual(['⚠ 该版本不可用', 'lock'])
+
+  // One that is over from the start, late in the song, stays for him to lock.
+  seekTo(285)
+  await expect.poll(songSec).toBeGreaterThan(285)
+  _plPlaySearch(version)
+  for (let i = 0; i < 3; i++) await new Promise((seen) => locksWatched.on(seen))
+  expect([lyrics.title, ruler?.by]).toEqual(['other', 'user'])
+  seekTo(110)
+  await expect.poll(songSec).toBeLessThan(120)
 
   // What the user has looked for takes the place of the locked lyric, and keeps what is done to it.
   _plPlaySearch(version)

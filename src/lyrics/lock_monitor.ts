@@ -201,9 +201,14 @@ export function _lockMonitorTick() {
   _plSuppressSync()
 }
 
+/** The lyric on screen has been heard. One that was over when the user chose it, late in the song, stays for him to lock. */
+let heard = false
 function hasPlayedOut() {
   const last = lyrics.lines.at(-1)
-  return !!last && isTimed() && currentSongSec() >= last.time + MANUAL_TAIL_SEC
+  const isOver = !!last && isTimed() && currentSongSec() >= last.time + MANUAL_TAIL_SEC
+  const ends = isOver && heard
+  heard = !isOver
+  return ends
 }
 
 /** The lyric came before the player was the source. What the user has looked for belongs to the song that lay ready, if
@@ -256,6 +261,9 @@ export function startLockMonitor() {
   ownerChanged.on(() => ruler?.by === 'lock' && clearLyrics())
 
   every(TICK_MS, _lockMonitorTick, () => sounds() && (seen() || inDesktopShell))
+  lyricsChanged.on(() => {
+    heard = false
+  })
   let soon = 0
   const look = () => {
     clearTimeout(soon)

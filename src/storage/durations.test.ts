@@ -42,17 +42,21 @@ test('the key added first leaves first, and the rest is stored', () => {
   expect(__zvDur.count()).toBe(8000)
 })
 
-test('measures unknown songs, each once', async () => {
+test('measures unknown songs, each once, and of a part all of the song', async () => {
+  const long = tone('b', 4)
+  const part = new File([long.slice(0, long.size / 2)], 'b.wav')
   const entries: Record<string, object> = {
     good: { file: tone('a', 1) },
+    part: { file: part, size: long.size, partial: true },
     broken: { file: new File(['no'], 'x') },
     none: {},
   }
   const onOne = vi.fn()
   const probe = () =>
-    __zvDur.probeKeys(['a', 'good', 'broken', 'none', '?'], (k) => entries[k] as never, onOne)
-  expect([probe(), probe()]).toEqual([3, 0])
+    __zvDur.probeKeys(['a', 'good', 'part', 'broken', 'none', '?'], (k) => entries[k] as never, onOne)
+  expect([probe(), probe()]).toEqual([4, 0])
   await expect.poll(() => onOne).toHaveBeenCalledWith('good', 1)
+  await expect.poll(() => onOne).toHaveBeenCalledWith('part', expect.closeTo(4, 1))
 })
 
 test('the folder of an imported song', () => {

@@ -42,11 +42,23 @@ export function heardToEnd(key: string, sec: number) {
 export const heardLength = (key: string) => heard.get(key) ?? 0
 const lengthOf = (key: string) => heard.get(key) ?? lengths.get(key) ?? 0
 
-/** Length of a song of which only a part is here, by its header. 0 when it is no MP3. */
+async function lengthOfFile(file: Blob) {
+  const url = URL.createObjectURL(file)
+  const length = await lengthAt(url, PROBE_MS)
+  URL.revokeObjectURL(url)
+  return length
+}
+
+/** Length of a song of which only a part is here. 0 when that part tells nothing without the rest. */
 async function partialLength(item: PlaylistItem) {
-  const { size = 0 } = item
+  const { file, size = 0 } = item
   const rate = await mp3Rate(item, size).catch(() => null)
-  return rate ? ((size - rate.off) * 8) / rate.br : 0
+  if (rate) return ((size - rate.off) * 8) / rate.br
+  if (!file?.size) return 0
+  // Some kinds tell it at their beginning. The others seem as long as what is here of them, and half of that half as long.
+  const half = file.slice(0, file.size / 2, file.type)
+  const [length = 0, ofHalf = 0] = await Promise.all([file, half].map(lengthOfFile))
+  return ofHalf && ofHalf < length * 0.75 ? (length * size) / file.size : length
 }
 
 /** Learns it before the song has streamed: the player may take the part for a shorter song. `url`: where all of it is. */
@@ -58,14 +70,9 @@ export async function learnLength(item: PlaylistItem, url: string) {
 /** Reads the length of one entry from its metadata; 0 when there is none within 7 s. */
 async function measure(item: PlaylistItem): Promise<number> {
   if (item.partial) return partialLength(item)
-  const { url } = item
   const file = await storedFile(item)
-  const own = file ? URL.createObjectURL(file) : ''
-  const src = own || url
-  if (!src) return 0
-  const length = await lengthAt(src, PROBE_MS)
-  if (own) URL.revokeObjectURL(own)
-  return length
+  if (file) return lengthOfFile(file)
+  return item.url ? lengthAt(item.url, PROBE_MS) : 0
 }
 
 /** Measures up to `max` of the songs whose length is unknown, two at a time. Returns how many that are. `onOne` hears of

@@ -59,7 +59,7 @@ export function part(item: PlaylistItem, stored: Source): Source {
     },
     inLibrary: () => stream.address(0),
     // The player may take the stored part for a shorter song.
-    length: () => (loaded ? __zvDur.get(_plKey(item)) : 0),
+    length: () => (loaded && !isWhole() ? __zvDur.get(_plKey(item)) : 0),
     holds: (sec) =>
       loaded
         ? sec < Math.min(reach(loaded), playerAudio.duration || Number.POSITIVE_INFINITY)

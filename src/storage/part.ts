@@ -4,6 +4,7 @@ import type { PlaylistItem } from '../songs/list'
 import { _dlMetaKey, _dlSegKey, _PL_SEG, chunkLength, type DlMeta, segRun } from './chunks'
 import { _dlCacheMap } from './download_state'
 import { __zvDur } from './durations'
+import { _plId3v2Size } from './mp3'
 
 // A library's song of which only a part is here: the bytes from its first on, since its download is under way or was
 // broken off. Who plays, loads or lists it asks here how many there are, how many the song has, and how many seconds
@@ -27,11 +28,16 @@ export async function* chunksOf(key: string, bytes: number) {
   }
 }
 
+/** How many bytes of a file are its tag. Its cover may be as big as the music. */
+const tags = new WeakMap<File, number>()
+
 /** All of them as one file. No byte is copied. */
 export async function beginningOf({ key, name }: { key: string; name: string }, bytes: number) {
   const parts: BlobPart[] = []
   for await (const chunk of chunksOf(key, bytes)) parts.push(chunk)
-  return new File([new Blob(parts).slice(0, bytes)], name || 'song', { type: 'audio/mpeg' })
+  const file = new File([new Blob(parts).slice(0, bytes)], name || 'song', { type: 'audio/mpeg' })
+  tags.set(file, _plId3v2Size(new Uint8Array(await file.slice(0, 10).arrayBuffer())))
+  return file
 }
 
 /** Where files turned out to end, in seconds; 0 when they say nothing without the rest. */
@@ -51,5 +57,6 @@ export function reachOf(item: PlaylistItem, file: File | null | undefined, atMos
   const size = (state?.status === 'partial' && state.size) || item.size || 0
   const length = __zvDur.get(key)
   if ((file === item.file && !item.partial) || !size || !length) return Number.POSITIVE_INFINITY
-  return Math.max(0, (length * file.size) / size - (atMost ? 0 : MARGIN_S))
+  const tag = tags.get(file) ?? 0
+  return Math.max(0, (length * (file.size - tag)) / (size - tag) - (atMost ? 0 : MARGIN_S))
 }

@@ -50,7 +50,6 @@ export function startElementEvents() {
     heard = 0
   })
   onPlayer('loadedmetadata', learnLength)
-  onPlayer('timeupdate', progress)
   onPlayer('seeking', (el) => {
     heard = el.currentTime
     jumped = heard >= 0.5
@@ -58,6 +57,7 @@ export function startElementEvents() {
   onPlayer('timeupdate', (el) => {
     if (!el.ended) heard = el.currentTime
   })
+  onPlayer('timeupdate', progress)
   onPlayer('ended', () => songEnds(true))
   onPlayer('seeked', () => {
     // Back from the end: it will come again.

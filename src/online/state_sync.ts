@@ -24,7 +24,7 @@ import { _plItems, type PlaylistItem, setItems } from '../songs/list'
 import { _plLibReady } from '../storage/library_ready'
 import { saveLibrary } from '../storage/library_record'
 import { listSettled } from '../storage/restore'
-import { entryAt, isHere } from '../storage/whereabouts'
+import { entryAt, isHere, staysListed } from '../storage/whereabouts'
 import { _onlineBaseReady, ONLINE_BASE } from './bases'
 import { _dataFetch } from './channels'
 import { due, noteDue, sent } from './due'
@@ -237,7 +237,9 @@ function merge(doc: Partial<CloudState>, revision: number) {
     const songs = bringSongs(doc.library)
     agree(revision, libraries.agreed)
     listChanged()
-    if (songs.length) tellSongs(songs.filter((song) => song.oid || isHere(song)).length, songs.length)
+    // What comes later needs no word.
+    if (isFirst && songs.length)
+      tellSongs(songs.filter((song) => song.oid || isHere(song)).length, songs.length)
     else if (isFirst && (_plLikedKeys.size > before[0] || _plRecentKeys.length > before[1]))
       setStatus('⬤ 已从云端恢复喜欢/最近播放')
   } finally {
@@ -337,7 +339,10 @@ function bringSongs(value: unknown): readonly PlaylistItem[] {
     known.add(key)
     const lib = oid && song.lib ? idHere(String(song.lib)) : undefined
     const old = here.get(key)
-    if (old) delete old.others
+    if (old) {
+      delete old.others
+      staysListed(old)
+    }
     songs.push(old ?? entryAt({ name, size, oid: String(oid ?? ''), lib }, { opfKey: key }))
   }
   if (!songs.length) return songs

@@ -115,6 +115,9 @@ export const liesInFolder = (item: PlaylistItem, dirFile?: string) => mark(item,
 /** The player finds it at that address. */
 export const setUrl = (item: PlaylistItem, url: string) => mark(item, { url })
 
+/** It streams, and is a song of the list all the same. */
+export const staysListed = (item: PlaylistItem) => mark(item, { online: undefined })
+
 /** It is not here, and comes from its library. */
 export const streamsFrom = (item: PlaylistItem, url: string) =>
   mark(item, { ...NOWHERE, dirFile: undefined, url })

@@ -242,6 +242,11 @@ test('a library that does not answer: what lies here plays, a tapped song is wai
   // What nobody has heard is no recent play, and no further song is tried in vain.
   await expect.poll(() => _plRecentKeys).toEqual([_plKey(_plItems[5] as PlaylistItem)])
   expect([_plNextPeekKey(), window.__zvSkipBad.get()]).toEqual(['', true])
+  // The only song here comes again and again, but no longer than that.
+  await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(1)
+  server.status = 200
+  await expect.poll(_plNextPeekKey, { timeout: 10_000 }).toBe('A|1')
+  server.status = 0
 
   _plPlay(1, { tap: true })
   await expect.poll(status).toBe('◌ 曲库连不上：连上后接着播放「B」')

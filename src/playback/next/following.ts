@@ -24,8 +24,9 @@ const LEAST_S = 0.02
 const MEASURE_MS = 500
 
 let looked = 0
-/** What sounded then. */
+/** What sounded then, and how much of it was left. */
 let lookedIn = ''
+let leftThen = 0
 /** Key of the song that was laid ready. */
 let laid = ''
 
@@ -37,13 +38,18 @@ const way = () => (_rt ? 'chain' : 'native')
 export function prepareNext() {
   const now = performance.now()
   const { src } = playerAudio
-  if (secondsLeft() > READY_S || (now - looked < LOOK_MS && lookedIn === src)) return
+  const left = secondsLeft()
+  if (left > READY_S) return
+  // The same song may have begun anew.
+  const isOther = lookedIn !== src || left > leftThen
+  if (now - looked < LOOK_MS && !isOther) return
   if (whatFollows() !== 'next') return
   if (endSounds()) return // in the element that is to load the next song
   if (!playsStored() && !hasTheRest(playerAudio)) return // the song that sounds needs the line
-  if (lookedIn !== src) void askAgain()
+  if (isOther) void askAgain()
   looked = now
   lookedIn = src
+  leftThen = left
   const key = _plNextPeekKey()
   const item = _plItems[indexOfKey(key)]
   if (item && item !== currentItem()) void lay(item, key)

@@ -66,12 +66,13 @@ export function applyLyrics(message: Omit<LyricsMessage, 'type'>, by: Ruler = nu
 }
 
 /** Where a lyric begins that comes without a time: where the shown one stands; before that one, and without one, with
- *  the song. If it would be over there and much of the music is not, this is the next song of a mix: it begins from its
- *  top. */
+ *  the song. If one of them is over there, and the music is long enough for two, the next song of a mix plays: it begins
+ *  from its top. */
 function whereToBegin(last = Number.POSITIVE_INFINITY) {
   const shown = lyrics.lines.length ? currentSongSec() : -1
   const at = shown < 0 ? songSec() : shown
-  return at > last && songLength() - songSec() > OUTRO_SEC ? 0 : at
+  const isOver = at > Math.min(last, lyrics.sung.at(-1)?.time ?? last)
+  return isOver && songLength() > 2 * last && songLength() - songSec() > OUTRO_SEC ? 0 : at
 }
 const OUTRO_SEC = 30
 

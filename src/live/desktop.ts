@@ -15,7 +15,7 @@ import { startTap, type Tap } from './sound'
 
 // A computer broadcasts: its picture and sound go to the service on the same machine, where televisions get them.
 //
-//   off ──press──► starting ──► on ──press, Escape twice──► off
+//   off ──press──► starting ──► on ──press, Escape──► off
 //                                │ └──a phone took over───┘
 //
 // Another visual shows in the recorded picture by itself.
@@ -31,8 +31,6 @@ declare global {
 const TYPES = ['h264,opus', 'vp9,opus', 'vp8,opus'].map((codecs) => `video/webm;codecs=${codecs}`)
 const RECOVER_MS = 4000
 const WATCH_MS = 5000
-/** For the second Escape. */
-const AGAIN_MS = 3000
 const UNHEARD = '观众只看得到画面：电脑里别的程序的声音传不过去，在这里放歌才有声音'
 /** So long after its start a broadcast is left alone, ms. */
 const CALM_MS = 12_000
@@ -194,15 +192,9 @@ export async function startDesktopLive() {
       .catch(() => {})
 
   const press = pressOnce(() => (onAir ? finish() : begin()))
-  // Who closes panels presses it once too often.
-  let asked = Number.NEGATIVE_INFINITY
   hooks.endBroadcast = () => {
     if (!onAir || press.busy) return false
-    if (performance.now() - asked < AGAIN_MS) void press()
-    else {
-      asked = performance.now()
-      setStatus('再按一次 Esc 结束直播')
-    }
+    void press()
     return true
   }
   startLinkCheck()

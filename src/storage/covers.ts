@@ -6,6 +6,7 @@ import { _plKey } from '../songs/key'
 import { currentItem, currentKey, type PlaylistItem } from '../songs/list'
 import { isBare, noteSaid } from '../songs/tags'
 import { canDraw, small } from '../tag_reader/small'
+import type { FileTags } from '../tag_reader/tag_reader'
 import { readTags } from './read_tags'
 import { storedFile } from './song_file'
 import { isWholeHere } from './whereabouts'
@@ -144,12 +145,27 @@ export async function readSong(item: PlaylistItem, key: string, cover = true) {
   const file = await storedFile(item)
   if (!file && item.dirFile) return false
   const tags = file && (await readTags(file, cover))
-  const picture = tags?.picture && (canDraw ? tags.picture : await small(tags.picture).catch(() => undefined))
+  const picture = await pictureOf(tags)
   noteSaid(key, tags, cover ? !picture : undefined)
   if (!cover || !tags || shown.has(key)) return true
   await show(key, picture ?? null)
   if (picture) await put(key, await dataOf(picture))
   return true
+}
+
+const pictureOf = async (tags: FileTags | null) =>
+  tags?.picture && (canDraw ? tags.picture : await small(tags.picture).catch(() => undefined))
+
+/** The song's file was changed since it was asked, and says what it is called now. The copy that is stored here keeps its
+ *  old words. */
+export async function readAgain(key: string, file: File) {
+  const tags = await readTags(file, true)
+  if (!tags) return
+  const picture = await pictureOf(tags)
+  noteSaid(key, tags, !picture, true)
+  if (!picture) return
+  if (shown.has(key)) await show(key, picture)
+  await put(key, await dataOf(picture))
 }
 
 async function put(key: string, d: string) {

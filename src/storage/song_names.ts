@@ -3,10 +3,9 @@ import { idle } from '../core/pauses'
 import { listChanged, songStarted, songStored } from '../songs/events'
 import { _plKey } from '../songs/key'
 import { _plItems, type PlaylistItem } from '../songs/list'
-import { isNewer, isToAsk, noteSaid } from '../songs/tags'
-import { mayAskCover, readSong } from './covers'
+import { isNewer, isToAsk } from '../songs/tags'
+import { mayAskCover, readAgain, readSong } from './covers'
 import { _plLibReady } from './library_ready'
-import { readTags } from './read_tags'
 import { isWholeHere } from './whereabouts'
 
 // The files of this device are asked what the songs are called, each once in its life: one after the other, while the page
@@ -70,8 +69,7 @@ export async function askChanged(files: ReadonlyMap<string, File>) {
   for (const [key, file] of files) {
     if (!isNewer(key, file)) continue
     await idle(PATIENCE_MS)
-    const tags = await readTags(file, false)
-    if (tags) noteSaid(key, tags, undefined, true)
+    await readAgain(key, file)
   }
 }
 

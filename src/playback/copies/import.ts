@@ -14,6 +14,7 @@ import { askChanged } from '../../storage/song_names'
 import { entryAt, isUnsafe, isWholeHere } from '../../storage/whereabouts'
 import { _plPlay } from '../play'
 import { inTurn, makeGood } from './make_good'
+import { findRetagged } from './retagged'
 import { giveFile, storeAll } from './store_songs'
 
 // Takes the user's own files into the list, where they play at once, and stores them one after the other, so that
@@ -54,7 +55,7 @@ export async function _plImportLocalFiles(list: Iterable<File>) {
   // In the first moments nobody knows yet which of them are here already.
   await _plLibReady
 
-  const { added, again, known, empty } = sortIn(files)
+  const { added, again, known, empty } = sortIn(files, await findRetagged(files, nameOf))
   void askChanged(known).catch((error: unknown) => fault('names', error))
   const fresh = [...added, ...again]
   const doubles = files.length - fresh.length - empty
@@ -119,9 +120,11 @@ async function warnOnce() {
   return `；磁盘快满时浏览器可能清除它们${canInstall ? '，把本页安装成应用就能一直保留' : ''}`
 }
 
+const nameOf = ({ name }: File) => /^(.+)\.[^.]*$/s.exec(name)?.[1] ?? name
+
 /** Makes entries of the files. One whose song stands in the list without its bytes gives them to it, and one that another
  *  account has brought is this one's now, too. */
-function sortIn(files: File[]) {
+function sortIn(files: File[], retagged: ReadonlyMap<File, PlaylistItem>) {
   const known = new Map(_plItems.map((item) => [_plKey(item), item]))
   const added: PlaylistItem[] = []
   const again: PlaylistItem[] = []
@@ -133,8 +136,9 @@ function sortIn(files: File[]) {
       _bc(`import skip 0-byte: ${file.name}`)
       continue
     }
-    const [, name = file.name, ext = ''] = /^(.+)\.([^.]*)$/s.exec(file.name) ?? []
-    const item = entryAt({ name, size: file.size, ext }, { file })
+    const name = nameOf(file)
+    const ext = file.name.slice(name.length + 1)
+    const item = retagged.get(file) ?? entryAt({ name, size: file.size, ext }, { file })
     const key = _plKey(item)
     const old = known.get(key)
     if (!old) {

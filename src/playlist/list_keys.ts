@@ -108,7 +108,7 @@ export function startListKeys() {
   list.addEventListener('click', (e) => {
     const el = (e.target as Element).closest<HTMLElement>('.pl-item')
     const hit = el && listRows.rowOf(el)
-    if (hit) tapRow(el, hit.row)
+    if (hit) tapRow(el, hit.row, e.detail)
   })
   listDrawn.on(_plRovingSync)
   panelReady.on(showStop)

@@ -12,9 +12,9 @@ import { _plIdx, _plItems } from '../songs/list'
 import { _plSelMode, _plToggleRowSel } from './selection'
 import type { ViewRow } from './views'
 
-/** What a tap on a row does, and Enter. */
-export const tapRow = (el: HTMLElement, row: ViewRow) =>
-  _plSelMode ? _plToggleRowSel(el) : playRow(row, true)
+/** What a tap on a row does, and Enter. Whoever clicks twice means play: the second click pauses nothing. */
+export const tapRow = (el: HTMLElement, row: ViewRow, clicks: number) =>
+  _plSelMode ? _plToggleRowSel(el) : playRow(row, clicks < 2)
 
 /** `pauses` when the row of the song that plays means pause. */
 export function playRow(row: ViewRow, pauses = false) {

@@ -12,9 +12,11 @@ import { _plIsLiked } from '../../songs/favourites'
 import { setItems } from '../../songs/list'
 import { markDownload, noteCached } from '../../storage/download_state'
 import { setPlayerPanel } from '../panel/panel'
-import { startRender } from '../render'
+import { listRows, startRender } from '../render'
+import { tapRow } from '../row_tap'
 import { setSelMode } from '../selection'
 import { showTab, startTabs } from '../tabs/tabs'
+import type { ViewRow } from '../views'
 import { startRowMenu } from './row_menu'
 
 const song = { name: '一二三四五六七八九十一二三四五六七八九🎵', size: 1 }
@@ -77,7 +79,7 @@ test('the menu of an own song, by keyboard, and within the window', async () => 
   expect([open(), menu().matches('.on')]).toEqual([false, false])
 })
 
-test('to play the song that plays changes nothing, and a paused one goes on', async () => {
+test('to play the song that plays changes nothing, nor does a second click; a paused one goes on', async () => {
   const file = tone('x', 9)
   setItems([{ name: 'x', file, size: file.size }], -1)
   listChanged()
@@ -85,6 +87,7 @@ test('to play the song that plays changes nothing, and a paused one goes on', as
   await expect.poll(songTime).toBeGreaterThan(0.3)
   open()
   choose('播放')
+  tapRow(part('.pl-item'), listRows.rows()[0] as ViewRow, 2)
   expect(isPlaying()).toBe(true)
   _plPause()
   await expect.poll(() => playerAudio.paused).toBe(true)

@@ -62,15 +62,15 @@ test('new songs are stored, doubles and empty files are told', async () => {
   expect(_plItems.at(-1)?.name).toBe('.mp3')
 })
 
-test('a file that another program has given a title or a picture is no other song; one of the same name is', async () => {
+test('a file that another program has given a title or a picture is no other song; other sound and a whole download are', async () => {
   const sound = () => crypto.getRandomValues(new Uint8Array(60_000))
   const [own, other] = [sound(), sound()]
   const song = (...parts: Uint8Array<ArrayBuffer>[]) => new File(parts, '01.mp3', { type: 'audio/mpeg' })
   await _plImportLocalFiles([song(own)])
-  const tag = new Uint8Array(3000)
-  await _plImportLocalFiles([song(tag, own), song(own, tag), song(tag, other)])
-  expect(_plItems.map(_plKey)).toEqual(['now|1', '01|60000', '01|63000'])
-  expect(status()).toContain('跳过 2 首重复')
+  await _plImportLocalFiles([song(new Uint8Array(3000), own)])
+  expect(status()).toBe('● 这些歌曲都已在曲库里，无需重复添加')
+  await _plImportLocalFiles([song(new Uint8Array(4000), other), song(own, sound())])
+  expect(_plItems.map(_plKey)).toEqual(['now|1', '01|60000', '01|64000', '01|120000'])
 })
 
 test('an entry without its bytes takes them from the file, where it stands', async () => {

@@ -31,20 +31,18 @@ export async function findRetagged(files: readonly File[], nameOf: (file: File) 
   return found
 }
 
-/** Tags stand before the sound or behind it: it lies as far from the files' ends, or from their beginnings. */
+/** Titles and pictures stand before the sound: it lies as far from the files' ends. Beginnings tell nothing, since one may
+ *  be the broken download of the other. */
 async function soundsLike(a: File, b: File) {
-  const least = Math.min(a.size, b.size)
-  const same = async (share: number, fromEnd: boolean) => {
-    const way = Math.floor(least * share)
+  const same = async (share: number) => {
+    const way = Math.floor(Math.min(a.size, b.size) * share)
     const [one, other] = await Promise.all(
       [a, b].map(async (file) => {
-        const from = fromEnd ? file.size - way : way
+        const from = file.size - way
         return new Uint8Array(await file.slice(from, from + SAMPLE).arrayBuffer())
       }),
     )
     return !!one && new Set(one).size >= LEAST_BYTES && one.every((byte, i) => byte === other?.[i])
   }
-  for (const fromEnd of [true, false])
-    if ((await Promise.all(SHARES.map((share) => same(share, fromEnd)))).every(Boolean)) return true
-  return false
+  return (await Promise.all(SHARES.map(same))).every(Boolean)
 }

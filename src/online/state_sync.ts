@@ -124,7 +124,7 @@ async function sync() {
   for (let i = 0; i < TRIES; i++) if (!(await exchange())) return
 }
 
-/** Reads, merges and writes; true when another device has written in between. */
+/** Reads, merges and writes; true when there is more to read already. */
 async function exchange(): Promise<boolean> {
   const token = _accToken()
   if (!token || account() !== whose()) return false
@@ -151,7 +151,8 @@ async function exchange(): Promise<boolean> {
   agree(body.updatedAt, ownAddresses(body.libs))
   store(own(SONGS_AGREED), songs)
   if (mark === due()?.mark) sent()
-  return false
+  // The service has added what it knows, such as a song's other names.
+  return Number(answer.value?.updatedAt) > body.updatedAt
 }
 
 const ownAddresses = (libs: readonly CloudLibrary[]) =>

@@ -9,6 +9,7 @@ import {
   startAccount,
 } from './account'
 import { API_BASE, startApiBase } from './api_base'
+import { own, showRecordsOf, startWhose, whose } from './whose'
 
 /** The page starts with that server; none is its own. */
 function start(server = '') {
@@ -16,6 +17,7 @@ function start(server = '') {
   else localStorage.removeItem('zv_api')
   startApiBase()
   startAccount()
+  startWhose()
 }
 beforeEach(() => {
   localStorage.clear()
@@ -69,4 +71,17 @@ test('a login without a note of its server counts for the own one', () => {
   expect(_accLoggedIn()).toBe(false)
   start()
   expect(_accLoggedIn()).toBe(true)
+})
+
+test('who comes back from another server has his own likes and songs in view', () => {
+  showRecordsOf('anna')
+  showRecordsOf('ben')
+  start('https://elsewhere')
+  expect(whose()).toBe('ben')
+  showRecordsOf('x@https://elsewhere')
+  start()
+  expect([whose(), own('likes')]).toEqual(['ben', 'likes@ben'])
+  showRecordsOf('anna')
+  start()
+  expect([whose(), own('likes')]).toEqual(['anna', 'likes'])
 })

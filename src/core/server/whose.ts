@@ -3,7 +3,7 @@ import { event } from '../events'
 import { storedJson } from '../store'
 import { isRecord } from '../text'
 import { _accLoggedIn, _accName } from './account'
-import { forThisServer } from './api_base'
+import { chosenApi, forThisServer } from './api_base'
 
 // Several people log in on one device, and each has likes, plays, libraries, songs and lyrics of his own. One note says
 // whose are in view. They stay in view after a logout, until another account logs in; what was there before the first
@@ -16,6 +16,8 @@ const NOTE = 'zv_whose'
 interface Note {
   first: string
   now: string
+  /** Whose were in view before somebody logged in on another server: they are again when the user comes back from there. */
+  home?: string
 }
 const stored = () =>
   storedJson<Note>(
@@ -23,8 +25,9 @@ const stored = () =>
     { first: '', now: '' },
     (note) => isRecord(note) && typeof note.first === 'string' && typeof note.now === 'string',
   )
+const inView = ({ first, now, home }: Note) => ({ first, now: chosenApi ? now : home || now })
 
-let note: Note = { first: '', now: '' }
+let note = { first: '', now: '' }
 
 /** The account whose records are in view; '' for nobody's yet. */
 export const whose = () => note.now
@@ -44,15 +47,15 @@ export function account(): string {
 
 /** From now on that account's records are in view. */
 export function showRecordsOf(owner: string) {
-  const { first } = stored()
-  keep(NOTE, { first: first || owner, now: owner })
+  const { first, now, home } = stored()
+  keep(NOTE, { first: first || owner, now: owner, ...(chosenApi && { home: home || now }) })
   lookWhose()
 }
 
 /** Reads the note again: another tab may have written it. */
 export function lookWhose() {
   const before = own('')
-  note = stored()
+  note = inView(stored())
   if (own('') !== before) ownerChanged()
 }
 
@@ -63,6 +66,6 @@ export function onOwnChanged(records: readonly string[], run: () => void) {
 }
 
 export function startWhose() {
-  note = stored()
+  note = inView(stored())
   addEventListener('storage', ({ key }) => key === NOTE && lookWhose())
 }

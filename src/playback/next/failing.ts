@@ -15,6 +15,7 @@ import type { Source } from '../sources/source'
 import { _plFindItemByKey } from '../startable'
 import { _plNext, _plNextPeekKey } from '../transport'
 import { _zvSkipBadNote, _zvSkipBadOn, skipBadNow, skipRefused } from './auto_skip'
+import { whatFollows } from './what_follows'
 
 // A song does not come from its library. What that one says decides what follows:
 //
@@ -77,11 +78,12 @@ function goOnWithout(item: PlaylistItem, at: number, why: string) {
   void waitFor(item, at, why, patience)
 }
 
-/** The next song that lies here plays in the place of this one. False when there is none, and when the user has asked
- *  for this one. */
+/** The next song that lies here plays in the place of this one. False when there is none, and when the user wants to hear
+ *  this one: he has tapped it, or it is to come again and again, or the last one for today. */
 function goOnHere(item: PlaylistItem, why: string) {
   const next = _plFindItemByKey(_plNextPeekKey())
-  if (!_zvSkipBadOn || item === tapped || !next || outOfReach(next)) return false
+  const isWanted = item === tapped || whatFollows() !== 'next'
+  if (!_zvSkipBadOn || isWanted || !next || outOfReach(next)) return false
   setStatus(`◌ ${why}：先播放这台设备上的歌`)
   _plNext()
   return true

@@ -67,7 +67,8 @@ export function createLocks(store: Store, names: Pick<Names, 'first'>) {
       const song = names.first(key)
       const latest = Date.now()
       const ahead = Math.max(0, momentOf(sent.now) - latest)
-      const moment = (at: unknown) => momentOf(Number(at) - ahead, latest)
+      // Times that the device has from here are right already.
+      const moment = (at: unknown) => momentOf(Number(at) > latest ? Number(at) - ahead : at, latest)
       const cur = typeof sent.cur === 'object' ? (sent.cur as CloudLockDoc['cur']) : null
       const updatedAt = moment(sent.updatedAt)
       const segments = Array.isArray(sent.segments) ? sent.segments : []

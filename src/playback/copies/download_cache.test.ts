@@ -91,7 +91,7 @@ test('a download that breaks off goes on where it was, and comes out byte for by
   // What is here plays meanwhile.
   expect(_plItems[0]).toMatchObject({ partial: true, oid: 'song.wav', lib: 'home', size: song.size })
   await ended()
-  expect(line.asked).toEqual([null, `bytes=${_PL_SEG}-`, `bytes=${_PL_SEG}-`])
+  expect(line.asked).toEqual([null, `bytes=${_PL_SEG + 1000}-`, `bytes=${_PL_SEG + 1500}-`])
   expect(await isWhole()).toBe(true)
   await expect.poll(() => idbKeys('files')).toEqual([])
   expect(_plItems.map(({ name, partial }) => [name, partial])).toEqual([['song', undefined]])
@@ -146,7 +146,7 @@ test('a file that has changed since is loaded from its first byte', async () => 
   await _plCloudCache(row, URL_)
   line.song = tone('song', 340)
   await _plCloudCache(row, URL_)
-  expect([line.asked, await isWhole()]).toEqual([[null, `bytes=${_PL_SEG}-`, null], true])
+  expect([line.asked, await isWhole()]).toEqual([[null, `bytes=${_PL_SEG + 1000}-`, null], true])
 })
 
 test('of many songs a few load at a time, and one that the user asks for comes first', async () => {

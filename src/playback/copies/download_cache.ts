@@ -150,16 +150,15 @@ async function download(d: Download) {
   if (tooBigToJoin(size) && !_opfReady()) return refuse(d)
 
   const before = await storedBytes(d)
-  const from = Math.floor(before / _PL_SEG) * _PL_SEG
   if (d.isRow && d.manual) {
     // The player may keep the line for long, and joining a big song takes its time: the row tells at once that the
     // song is on its way.
-    markDownload(key, { progress: d.whole ? from / d.whole : 0 })
+    markDownload(key, { progress: d.whole ? before / d.whole : 0 })
     listChanged()
   }
   const isWhole = (bytes: number) => !d.whole || bytes >= d.whole - SPARE
   const done =
-    before && d.whole && isWhole(before) ? before : await inTurn(key, !d.many, () => fetchChunks(d, from))
+    before && d.whole && isWhole(before) ? before : await inTurn(key, !d.many, () => fetchChunks(d, before))
   if (done === null) return
   if (!done) {
     settle(d)
@@ -224,17 +223,22 @@ async function fetchChunks(d: Download, from: number): Promise<number | null> {
   // A server without ranges sends the whole song again.
   if (!start) await dropChunks(_dlMetaKey(key))
   const reader = (reply.body as ReadableStream<Uint8Array>).getReader()
+  /** The chunk under way. */
   const buffer = new Uint8Array(_PL_SEG)
-  let fill = 0
   let done = start
+  let stored = start
   let painted = Math.floor(done / _PL_SEG)
+  if (start % _PL_SEG) {
+    const begun = await idbGet<BlobPart>('files', _dlSegKey(key, painted))
+    buffer.set(new Uint8Array(await new Blob([begun ?? '']).slice(0, start % _PL_SEG).arrayBuffer()))
+  }
 
   const flush = async () => {
-    if (!fill) return
+    if (done === stored) return
     signal.throwIfAborted()
-    await idbPut('files', _dlSegKey(key, done / _PL_SEG), new Blob([buffer.subarray(0, fill)]))
-    done += fill
-    fill = 0
+    const chunk = Math.ceil(done / _PL_SEG) - 1
+    await idbPut('files', _dlSegKey(key, chunk), new Blob([buffer.subarray(0, done - chunk * _PL_SEG)]))
+    stored = done
     signal.throwIfAborted()
     const meta: DlMeta = { name, size, oid, bytes: done }
     if (d.whole !== size) meta.whole = d.whole
@@ -249,7 +253,7 @@ async function fetchChunks(d: Download, from: number): Promise<number | null> {
     if (count === painted) return
     painted = count
     // A song that plays as far as it is here goes on with this.
-    if (_plItems[indexOfKey(key)]?.partial) void keepBeginning(d, done).catch(() => {})
+    if (_plItems[indexOfKey(key)]?.partial) void keepBeginning(d, count * _PL_SEG).catch(() => {})
     if (d.whole && count % PAINT_CHUNKS) return
     if (d.isRow) markDownload(key, { progress: d.whole ? Math.min(1, done / d.whole) : 1 })
     listChanged()
@@ -260,6 +264,7 @@ async function fetchChunks(d: Download, from: number): Promise<number | null> {
     // Not read from, a connection would still fill the browser's buffers, while a song waits for the line.
     if (_plDlShouldYield()) {
       letGo()
+      await flush()
       return fetchChunks(d, done)
     }
     let piece: Uint8Array | undefined
@@ -267,16 +272,16 @@ async function fetchChunks(d: Download, from: number): Promise<number | null> {
       piece = (await unlessSilent(reader.read())).value
     } catch (error) {
       letGo()
-      signal.throwIfAborted()
+      await flush()
       throw error
     }
     if (!piece) break
     for (let at = 0; at < piece.length; ) {
-      const part = piece.subarray(at, at + _PL_SEG - fill)
-      buffer.set(part, fill)
-      fill += part.length
+      const part = piece.subarray(at, at + _PL_SEG - (done % _PL_SEG))
+      buffer.set(part, done % _PL_SEG)
+      done += part.length
       at += part.length
-      if (fill === _PL_SEG) await flush()
+      if (done % _PL_SEG === 0) await flush()
     }
     paint()
   }

@@ -192,13 +192,13 @@ function sounds() {
   start = null
 }
 
-/** The song cannot be played: another one, once. */
+/** The song cannot be played: another one, once. What waits for its library begins when that is back. */
 function rescue() {
   if (!start) return
   const { due, rescue: left, timer } = start
   clearTimeout(timer)
   start = null
-  if (!left || _plManualPause) return
+  if (!left || _plManualPause || waitsForLibrary) return
   const key = _plNextPeekKey()
   const item = _plItems[indexOfKey(key)]
   if (!item) return setStatus('⏰ 定时播放：这首歌无法播放（文件可能已损坏或丢失）')

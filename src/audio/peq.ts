@@ -52,11 +52,8 @@ const hook = {
 export function startPeq() {
   _peqLoad()
   onStoredElsewhere([_PEQ_STORE], () => _peqSaveT || _peqLoad())
-  const save = () => {
-    if (_peqSaveT) _peqSaveNow()
-  }
-  pageHidden.on(save)
-  pageLeft.on(save)
+  pageHidden.on(flushPeq)
+  pageLeft.on(flushPeq)
   window.__zvPeq = hook
 }
 
@@ -157,8 +154,13 @@ function _peqSave() {
   _peqSaveT ||= window.setTimeout(_peqSaveNow, SAVE_MS)
 }
 
-export function _peqSaveNow() {
+function _peqSaveNow() {
   clearTimeout(_peqSaveT)
   _peqSaveT = 0
   keep(_PEQ_STORE, _peqBands)
+}
+
+/** Stores a change that still waits for it. */
+export function flushPeq() {
+  if (_peqSaveT) _peqSaveNow()
 }

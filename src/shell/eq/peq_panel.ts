@@ -2,8 +2,8 @@ import {
   _peqActive,
   _peqBands,
   _peqReset,
-  _peqSaveNow,
   _peqSet,
+  flushPeq,
   type PeqBand,
   peqChanged,
 } from '../../audio/peq'
@@ -73,7 +73,7 @@ let paint = () => {}
 export function startPeqPanel() {
   const { open, close } = makeOverlay('zvPeqOverlay', 'peqMarkup', () => {
     paint = () => {}
-    _peqSaveNow()
+    flushPeq()
   })
   const show = () =>
     open((layer) => {

@@ -14,6 +14,7 @@ import { _plLibReady } from '../../storage/library_ready'
 import { endStoring, isStoring, saveLibrary, startStoring } from '../../storage/library_record'
 import { beginningOf, bytesBegun, chunksOf } from '../../storage/part'
 import { _opfEvictToBudget, _opfReady, _opfRemove, _opfWriteAll, opfFile } from '../../storage/private_store'
+import { isCurrent } from '../../storage/when_left'
 import { noteHeld } from '../../storage/whereabouts'
 import { _plDlShouldYield } from '../sources/part'
 import { dropDownload, giveBeginning, giveSong, type Song } from './download_result'
@@ -38,6 +39,8 @@ const SILENCE_MS = 45_000
 /** Tags at the end may be missing. */
 const SPARE = 1024
 const PAINT_CHUNKS = 8
+/** On a slow line a chunk takes longer than what is here lasts. */
+const TELL_MS = 5000
 
 /** A row of a library's list, or an entry of the play list. */
 interface Downloadable {
@@ -248,12 +251,19 @@ async function fetchChunks(d: Download, from: number): Promise<number | null> {
     startStoring({ key, name, size, oid, opfKey: '', ...(lib && { lib }) })
     void saveLibrary().catch(() => {})
   }
-  const paint = () => {
+  let told = performance.now()
+  const paint = async () => {
     const count = Math.floor(done / _PL_SEG)
-    if (count === painted) return
-    painted = count
+    const isNew = count > painted
+    if (!isNew && (performance.now() - told < TELL_MS || !isCurrent(key))) return
+    told = performance.now()
     // A song that plays as far as it is here goes on with this.
-    if (_plItems[indexOfKey(key)]?.partial) void keepBeginning(d, count * _PL_SEG).catch(() => {})
+    if (_plItems[indexOfKey(key)]?.partial) {
+      await flush()
+      void keepBeginning(d, done).catch(() => {})
+    }
+    if (!isNew) return
+    painted = count
     if (d.whole && count % PAINT_CHUNKS) return
     if (d.isRow) markDownload(key, { progress: d.whole ? Math.min(1, done / d.whole) : 1 })
     listChanged()
@@ -283,7 +293,7 @@ async function fetchChunks(d: Download, from: number): Promise<number | null> {
       at += part.length
       if (done % _PL_SEG === 0) await flush()
     }
-    paint()
+    await paint()
   }
   await flush()
   return done

@@ -21,14 +21,8 @@ export interface LockReply {
   now?: number
 }
 
-/** A document on its way to the server. */
-export interface SentLockDoc extends CloudLockDoc {
-  /** The sender's clock, epoch ms: where it is ahead, so are the document's times. */
-  now?: number
-}
-
 /** POST /api/locks */
-export interface LockUpload extends SentLockDoc {
+export interface LockUpload extends CloudLockDoc {
   k: SongKey
 }
 

@@ -170,12 +170,6 @@ test('lyric locks belong to the account, and the newer document stays', async ()
   const ahead = { k: 'a|1', cur, updatedAt: 1e300 }
   const told = await server.ask<{ updatedAt: number }>('/api/locks', ahead, login(token))
   expect(told.value.updatedAt).toBeLessThanOrEqual(Date.now())
-  // Nor does what it wrote earlier, and sends late, replace what is newer.
-  const year = 365 * 86_400_000
-  const late = { ...ahead, updatedAt: Date.now() + year - 60_000, now: Date.now() + year }
-  expect((await server.ask('/api/locks', late, login(token))).status).toBe(409)
-  const settled = { ...late, updatedAt: Date.now() }
-  expect((await server.ask('/api/locks', settled, login(token))).status).toBe(200)
 
   // The same document, as pages from a static host reach it.
   const { base = '' } = (await server.ask<CloudConfigReply>('/api/cloud/config', undefined, login(token)))

@@ -1,5 +1,5 @@
 import { createHmac, timingSafeEqual } from 'node:crypto'
-import type { CloudLockDoc, LockUpload, SentLockDoc } from '../protocol/locks'
+import type { CloudLockDoc, LockUpload } from '../protocol/locks'
 import type { Accounts } from './accounts'
 import { originOf } from './address'
 import {
@@ -62,19 +62,16 @@ export function createLocks(store: Store, names: Pick<Names, 'first'>) {
     },
     /** Keeps the newer document as a whole, and returns the time that it has here: by a clock that is ahead it would
      *  count as newer than what others write later. */
-    write(scope: string, key: string, sent: Loose<SentLockDoc>, owner = false, most = MOST): number {
+    write(scope: string, key: string, sent: Loose<CloudLockDoc>, owner = false, most = MOST): number {
       if (!key || key.length > 1000) throw new Refusal(400, '缺少歌曲')
       const song = names.first(key)
       const latest = Date.now()
-      const ahead = Math.max(0, momentOf(sent.now) - latest)
-      // Times that the device has from here are right already.
-      const moment = (at: unknown) => momentOf(Number(at) > latest ? Number(at) - ahead : at, latest)
       const cur = typeof sent.cur === 'object' ? (sent.cur as CloudLockDoc['cur']) : null
-      const updatedAt = moment(sent.updatedAt)
+      const updatedAt = momentOf(sent.updatedAt, latest)
       const segments = Array.isArray(sent.segments) ? sent.segments : []
       const doc: StoredDoc = {
         segments,
-        cur: cur?.ts === undefined ? cur : { ...cur, ts: moment(cur.ts) },
+        cur: cur?.ts === undefined ? cur : { ...cur, ts: momentOf(cur.ts, latest) },
         updatedAt,
         // Once he has taken everything away, others may store theirs.
         ...(scope === LIBRARY && { owner: owner && (!!cur?.lrc || segments.length > 0) }),
@@ -262,7 +259,7 @@ export function cloudRoutes(store: Store, accounts: Accounts, locks: Locks): Rou
         throw new Refusal(403, '这个地址已经过期')
       return {
         ok: true,
-        updatedAt: locks.write(scope(user), song, await readJson<SentLockDoc>(call, LIMIT)),
+        updatedAt: locks.write(scope(user), song, await readJson<CloudLockDoc>(call, LIMIT)),
       }
     },
     'POST /api/cloud/lock_del': async (call) => {

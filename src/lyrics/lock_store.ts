@@ -1,4 +1,4 @@
-import type { SentLockDoc } from '../../protocol/locks'
+import type { CloudLockDoc } from '../../protocol/locks'
 import { _accLoggedIn } from '../core/server/account'
 import { API_BASE, CLOUD_MODE } from '../core/server/api_base'
 import { ask } from '../core/server/ask'
@@ -115,7 +115,7 @@ interface Reply {
 export async function writeDoc(key: string, { segments, cur, updatedAt }: LockDoc): Promise<Reply> {
   const place = `${LIB_ACTIVE} ${key}`
   const none = { status: 0 }
-  const body = { segments, cur, updatedAt, now: Date.now() } as unknown as SentLockDoc
+  const body = { segments, cur, updatedAt } as unknown as CloudLockDoc
   try {
     const to = await store()
     if (!to) return none

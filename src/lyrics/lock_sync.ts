@@ -66,7 +66,11 @@ async function catchUp() {
   if (catchingUp) return
   catchingUp = true
   try {
-    for (const key of await unsentLocks()) if (!waiting.has(key) && (await send(key)) === 'lost') break
+    for (const key of await unsentLocks()) {
+      if (waiting.has(key)) continue
+      await _plCloudLockFetch(key) // sets the time right that a clock has given which is ahead
+      if ((await send(key)) === 'lost') break
+    }
   } catch {
     // The next time will do.
   } finally {

@@ -44,6 +44,20 @@ test('the last song comes back where it stood, and stays paused', async () => {
   expect(status()).toBe('● 已恢复上次播放：b（0:12）（点播放继续）')
 })
 
+test('the last song comes back, too, when the list comes late, and ▶ waits for it', async () => {
+  const songs = _plItems
+  setItems([], -1)
+  awaitSongs()
+  save({ name: 'b', position: 12 })
+  await _plRestorePlaybackState()
+  _plResume()
+  setItems(songs, -1)
+  songsCame()
+  await expect.poll(() => songTime()).toBeGreaterThan(12.1)
+  expect(_plIdx).toBe(1)
+  playerAudio.pause()
+})
+
 test('it plays on when the user wants that', async () => {
   setAutoResumeOn(true)
   save({ name: 'a', position: 80, playing: true })
@@ -78,20 +92,6 @@ test('a song of a library is put into the list again', async () => {
   })
   await _plRestorePlaybackState()
   expect([_plIdx, _plItems[2]?.oid, new URL(playerAudio.src).search]).toEqual([2, '7', '?id=7'])
-})
-
-test('the last song comes back, too, when the list comes late, and ▶ waits for it', async () => {
-  const songs = _plItems
-  setItems([], -1)
-  awaitSongs()
-  save({ name: 'b', position: 12 })
-  await _plRestorePlaybackState()
-  _plResume()
-  setItems(songs, -1)
-  songsCame()
-  await expect.poll(() => songTime()).toBeGreaterThan(12.1)
-  expect(_plIdx).toBe(1)
-  playerAudio.pause()
 })
 
 test('gives way to what the user starts meanwhile', async () => {

@@ -26,6 +26,8 @@ const line = {
   cut: false,
   ranges: true,
   html: false,
+  /** Another tab takes the stored bytes away while the rest is asked for. */
+  taken: false,
   asked: [] as (string | null)[],
   /** The song as it has it now. */
   song,
@@ -37,7 +39,7 @@ const realTimeout = window.setTimeout.bind(window)
 beforeEach(async () => {
   startStatus()
   startElement()
-  Object.assign(line, { stop: [], cut: false, ranges: true, html: false, asked: [], song })
+  Object.assign(line, { stop: [], cut: false, ranges: true, html: false, taken: false, asked: [], song })
   _plLibReadyResolve()
   localStorage.zv_libs_v1 = JSON.stringify({
     libs: ['home', 'other'].map((id) => ({ id, url: `https://${id}` })),
@@ -57,6 +59,7 @@ beforeEach(async () => {
     const range = new Headers(init?.headers).get('range')
     line.asked.push(range)
     const { song } = line
+    if (range && line.taken) await idbDel('files', await idbKeys('files'))
     if (line.html) return new Response('log in', { headers: { 'content-type': 'text/html' } })
     const from = line.ranges ? Number(/\d+/.exec(range ?? '')?.[0] ?? 0) : 0
     const stop = line.stop.shift() ?? song.size
@@ -138,6 +141,14 @@ test('nothing is put behind the stored bytes that does not belong there', async 
   await _plCloudCache({ ...row, _lib: 'removed' }, URL_)
   await _plCloudCache({ ...row, _lib: 'other' }, URL_)
   expect(line.asked).toEqual([null])
+})
+
+test('a download whose stored bytes are gone begins anew', async () => {
+  line.stop = [1000]
+  line.taken = true
+  await _plCloudCache(row, URL_)
+  await ended()
+  expect([line.asked, await isWhole()]).toEqual([[null, 'bytes=1000-', null], true])
 })
 
 test('a file that has changed since is loaded from its first byte', async () => {

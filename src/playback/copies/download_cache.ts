@@ -7,7 +7,7 @@ import { listChanged } from '../../songs/events'
 import { _plKey } from '../../songs/key'
 import { _plItems, indexOfKey } from '../../songs/list'
 import { dropChunks, isFullLocal } from '../../storage/big_store'
-import { _dlMetaKey, _dlSegKey, _PL_SEG, type DlMeta } from '../../storage/chunks'
+import { _dlMetaKey, _dlSegKey, _PL_SEG, chunkLength, type DlMeta } from '../../storage/chunks'
 import { _plCaching, _plDlRetry, markDownload, noteCached } from '../../storage/download_state'
 import { _dirHandle, _dirWriteSong, folderFile } from '../../storage/folder'
 import { _plLibReady } from '../../storage/library_ready'
@@ -233,7 +233,12 @@ async function fetchChunks(d: Download, from: number): Promise<number | null> {
   let painted = Math.floor(done / _PL_SEG)
   if (start % _PL_SEG) {
     const begun = await idbGet<BlobPart>('files', _dlSegKey(key, painted))
-    buffer.set(new Uint8Array(await new Blob([begun ?? '']).slice(0, start % _PL_SEG).arrayBuffer()))
+    // Another tab may have taken it away meanwhile.
+    if (!begun || chunkLength(begun) < start % _PL_SEG) {
+      void reader.cancel()
+      return fetchChunks(d, 0)
+    }
+    buffer.set(new Uint8Array(await new Blob([begun]).slice(0, start % _PL_SEG).arrayBuffer()))
   }
 
   const flush = async () => {

@@ -6,7 +6,7 @@ import { isRecord } from '../core/text'
 export const DUE = 'zv_state_due'
 
 /** What an account has changed here and not sent; it outlives the page, also one whose browser is killed. */
-export interface Due {
+interface Due {
   /** Another one after each change, in whichever tab: what comes while the document is on its way is still to be sent. */
   mark: number
   /** Songs played since, newest first: they stay before those of other devices. */

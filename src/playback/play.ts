@@ -134,7 +134,7 @@ function whyNever(item: PlaylistItem) {
 
 /** What follows once the song is heard. Its library may be away until then. */
 let heard: { item: PlaylistItem; run?: () => void } | undefined
-export function songHeard() {
+export function runHeard() {
   const { item, run } = heard ?? {}
   heard = undefined
   if (item === currentItem()) run?.()

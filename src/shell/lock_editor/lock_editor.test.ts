@@ -1,4 +1,4 @@
-import { beforeEach, expect, onTestFinished, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { startElement } from '../../audio/element'
 import { setSource } from '../../audio/features'
@@ -13,7 +13,7 @@ import { lyrics, setLyrics } from '../../lyrics/lyric_state'
 import { setItems } from '../../songs/list'
 import { startSettings } from '../settings/settings'
 import { _lvSpanToU, _lvUToSpan, song, view } from './axis'
-import { headPlace } from './blocks'
+import { headPlace, isSecondClick } from './blocks'
 import { movedBy } from './gestures'
 import { lvOpen, startLockEditor } from './lock_editor'
 
@@ -144,13 +144,14 @@ test('a double click on the ✕ of a line deletes that one alone, and goes on sh
   lvOpen('picture')
   await drawn()
   drag(part('.lv-line'), 0)
-  const doubleClick = () => {
-    part('.lv-line-del').click()
-    part('.lv-line-del').click()
-    drag(part('.lv-lines'), 0)
-    return [seg.lines.length, view.sel === seg]
-  }
-  await expect.poll(doubleClick).toEqual([3, true])
+  await expect.poll(() => isSecondClick(new Event('click'))).toBe(false)
+  // A busy page hears of the first click so late that the second one has been made.
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 60_000)
+  onTestFinished(() => clock.mockRestore())
+  part('.lv-line-del').click()
+  part('.lv-line-del').click()
+  drag(part('.lv-lines'), 0)
+  expect([seg.lines.length, view.sel === seg]).toEqual([3, true])
 })
 
 test('the playing line crosses the words that are sung, also where they are close', async () => {

@@ -91,6 +91,7 @@ const askFirst = () =>
     '电视上现在是电脑的画面和声音。要换成这台手机的吗？电脑的直播会因此结束。',
     ['换成这台手机', '取消'],
     [() => void press?.(() => begin(true))],
+    { careful: true },
   )
 
 async function begin(takesOver = false) {

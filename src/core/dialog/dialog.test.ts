@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { _mkPicker } from '../picker/picker'
 import { _dialogClose, _zvDialog, _zvDialogEl } from './dialog'
@@ -64,13 +64,47 @@ test('the focus starts on the last button and stays inside', async () => {
   expect(document.activeElement).toBe(cancel)
 })
 
-test('the Enter that opens a dialog does not answer it', async () => {
+test.for(['Enter', ' '])('the key that opens a dialog does not answer it: "%s"', async (key) => {
   const btn = opener(() => void _zvDialog('标题', '内容'))
   btn.onkeydown = () => btn.click()
-  await userEvent.keyboard('{Enter>3/}')
+  await userEvent.keyboard(`{${key}>3/}`)
   expect(_zvDialogEl).not.toBeNull()
-  await userEvent.keyboard('{Enter}')
+  await userEvent.keyboard(`{${key}}`)
   expect(_zvDialogEl).toBeNull()
+})
+
+test('a careful question is answered by no press that began before one could read it', async () => {
+  // It is in sight from the first frame that is drawn.
+  vi.useFakeTimers({ toFake: ['requestAnimationFrame', 'cancelAnimationFrame'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const answer = vi.fn()
+  _zvDialog('连接？', '内容', ['连接', '不连接'], [answer, answer], { careful: true })
+  const row = veil().querySelector('.ask-row') as HTMLElement
+  const early = async () => {
+    expect(row.ariaDisabled).toBe('true')
+    await userEvent.click(veil(), { position: { x: 5, y: 5 } })
+    await userEvent.click(button('连接'), { force: true })
+    await userEvent.keyboard('{Enter}{ }{Escape}')
+  }
+  await early()
+  // The time is over while a key is held.
+  const onKey = (e: KeyboardEvent) => {
+    if (!e.repeat) return
+    const clock = vi.spyOn(performance, 'now').mockReturnValue(e.timeStamp - 500)
+    vi.advanceTimersToNextFrame()
+    clock.mockRestore()
+  }
+  window.addEventListener('keydown', onKey, true)
+  await userEvent.keyboard('{ >4/}')
+  window.removeEventListener('keydown', onKey, true)
+  await expect.poll(() => row.ariaDisabled).toBeNull()
+  // The window comes to the front.
+  dispatchEvent(new Event('focus'))
+  await early()
+  expect([_zvDialogEl, answer.mock.calls]).toEqual([veil(), []])
+  vi.advanceTimersToNextFrame()
+  await userEvent.click(button('连接'))
+  expect([_zvDialogEl, answer.mock.calls.length]).toEqual([null, 1])
 })
 
 test('Escape closes the dialog above a picker, then the picker, and marks each key handled', async () => {

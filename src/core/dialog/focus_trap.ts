@@ -24,14 +24,14 @@ export function _zvTrapFocus(layer: HTMLElement, getDefault: () => HTMLElement |
     e.preventDefault()
     first.focus()
   }
-  // An Enter that was already down opened the layer: it must not answer it too, nor while it is held.
+  // A key that was already down opened the layer: it must not answer it too, nor while it is held.
   let fresh = false
-  const onEnter = (e: KeyboardEvent) => {
+  const onPress = (e: KeyboardEvent) => {
     fresh ||= e.type === 'keydown' && !e.repeat
-    if (!fresh && e.key === 'Enter') e.preventDefault()
+    if (!fresh && /^(Enter| )$/.test(e.key)) e.preventDefault()
   }
-  document.addEventListener('keydown', onEnter, options)
-  document.addEventListener('keypress', onEnter, options)
+  document.addEventListener('keydown', onPress, options)
+  document.addEventListener('keypress', onPress, options)
   document.addEventListener('focusin', onFocus, options)
   document.addEventListener('keydown', onTab, options)
   return () => {

@@ -94,5 +94,6 @@ export async function askToConnect(url: string) {
     `打开的链接想连接曲库 ${nameOf(url)}。\n连接后它会知道你的账号名。不认识它就不要连接。`,
     ['连接', '不连接'],
     [() => connectTyped(url)],
+    { careful: true },
   )
 }

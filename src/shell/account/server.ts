@@ -16,5 +16,6 @@ export async function askForServer() {
     `打开的链接想把账号换到服务器 ${nameOf(askedApi)}。\n以后登录时，用户名和密码会发到那里。不认识它就不要换。`,
     ['换用', '不换'],
     [() => chooseApi(askedApi)],
+    { careful: true },
   )
 }

@@ -26,6 +26,7 @@ export async function startShareTarget() {
       `要使用${look}吗？\n它来自另一个应用或网页，不是你自己分享的就不要用。`,
       ['使用', '不用'],
       [take],
+      { careful: true },
     )
   } catch (error) {
     setStatus(`⚠ 分享导入失败：${(error as Error).message}`)

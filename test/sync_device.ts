@@ -74,6 +74,11 @@ const device = {
     setItems([..._plItems, ...names.map((name) => ({ name, size: 1, oid: name }))])
     await saveLibrary()
   },
+  /** A file that the user has given another name. */
+  async rename(from: string, to: string) {
+    setItems(_plItems.map((item) => (item.name === from ? { ...item, name: to } : item)))
+    await saveLibrary()
+  },
   /** A file of this device. */
   async addFile(name: string) {
     const item = entryAt({ name, size: 1 }, { file: new File(['x'], name) })

@@ -32,6 +32,13 @@ export const plain = (text: string) =>
     .normalize('NFC')
     .replace(/[øłđ]/g, (sign) => STROKES[sign] as string)
 
+/** FNV-1a over the text's UTF-16 units. */
+export function _zvDailyHash(text: string) {
+  let hash = 2166136261
+  for (let i = 0; i < text.length; i++) hash = Math.imul(hash ^ text.charCodeAt(i), 16777619)
+  return hash >>> 0
+}
+
 /** A structure that is an object and no list. */
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)

@@ -1,5 +1,5 @@
 import { setStatus } from '../../core/status/status'
-import { clamp } from '../../core/text'
+import { _zvDailyHash, clamp } from '../../core/text'
 import { _plLikedKeys } from '../../songs/favourites'
 import { _plKey } from '../../songs/key'
 import { _plItems, type PlaylistItem, playMode, setPlayMode } from '../../songs/list'
@@ -38,13 +38,6 @@ export const daysSince = (key: string) => {
 function _zvDailySeed() {
   const now = new Date()
   return `${now.getFullYear()}-${now.getMonth() + 1}-${now.getDate()}`
-}
-
-/** FNV-1a over the text's UTF-16 units. */
-export function _zvDailyHash(text: string) {
-  let hash = 2166136261
-  for (let i = 0; i < text.length; i++) hash = Math.imul(hash ^ text.charCodeAt(i), 16777619)
-  return hash >>> 0
 }
 
 export function _zvDailyMix(n = 30): (Scored & { plays: number; days: number })[] {

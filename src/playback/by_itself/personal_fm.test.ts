@@ -2,6 +2,7 @@ import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { tone } from '../../../test/tone'
 import { playerAudio, startElement } from '../../audio/element'
 import { startStatus } from '../../core/status/status'
+import { _zvDailyHash } from '../../core/text'
 import { songStarted } from '../../songs/events'
 import { _plToggleLike } from '../../songs/favourites'
 import { _plKey } from '../../songs/key'
@@ -9,7 +10,7 @@ import { _plItems, currentKey, type PlaylistItem, playMode, setItems, setPlayMod
 import { _zvPlayCounts } from '../heard/statistics'
 import { _plPlay } from '../play'
 import { _plCaptureSrc, _plNext, _plNextPeekKey, _plSrcKeys } from '../transport'
-import { _zvDailyHash, _zvDailyMix, _zvDailyPlay } from './daily_mix'
+import { _zvDailyMix, _zvDailyPlay } from './daily_mix'
 import { _zvFmBatch, _zvFmStart, fmActive, fmHook, fmPlayed, startFm } from './personal_fm'
 
 const file = tone('x', 30)

@@ -1,5 +1,6 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { idbGet, idbPut, openDatabase } from '../core/db/db'
+import { restoreKept } from '../core/db/kept'
 import { _accLoggedIn, _accName, _accSetName, _accSetToken, _accToken } from '../core/server/account'
 import { startApiBase } from '../core/server/api_base'
 import { _accAuth, _accReflect, accountSaid, logOut, startAccountSession } from './account_session'
@@ -88,7 +89,12 @@ test('a login comes back from its copy when the small storage was cleared, but n
   await Promise.all([idbPut('meta', 'acc_token', 'kept'), idbPut('meta', 'acc_name', '小明')])
   // Another page's life: this one has logged nobody out.
   localStorage.clear()
-  await startAccountSession()
+  const started = startAccountSession()
+  // Not before it is known again whose records are here.
+  for (let i = 0; i < 10; i++) await idbGet('meta', 'acc_token')
+  expect(_accToken()).toBe('')
+  await restoreKept()
+  await started
   expect([_accToken(), _accName()]).toEqual(['kept', '小明'])
 
   logOut()

@@ -134,7 +134,8 @@ export async function startAccountSession() {
     _runLogMirror()
   }
   if (!known) _accReflect()
-  if (back.includes('token') && _accLoggedIn()) {
+  // It came back, or the user was faster than the database.
+  if (!known && _accLoggedIn()) {
     _plOnlineAfterLogin()
     void _plStatePull()
   }

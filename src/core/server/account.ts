@@ -1,4 +1,5 @@
-import { _idb, _idbReady, idbDelete, idbGet, idbPut } from '../db/db'
+import { _idb, idbDelete, idbGet, idbPut } from '../db/db'
+import { keptCompared } from '../db/kept'
 import { onStoredElsewhere, store, stored, storedJson, storeJson } from '../store'
 import { isRecord } from '../text'
 import { API_BASE, chosenApi, forThisServer, otherServer } from './api_base'
@@ -70,11 +71,12 @@ function set(key: string, copy: string, value: string) {
   for (const write of writes) write.catch(() => {})
 }
 
-/** Fills the key-value storage from those copies where it lost them. Tells what came back; never rejects. */
+/** Fills the key-value storage from those copies where it lost them, once it is known again whose records these are. Tells
+ *  what came back; never rejects. */
 export async function restoreLogin(): Promise<string[]> {
   const back: string[] = []
   try {
-    await _idbReady
+    await keptCompared
     const copies = [
       ['token', TOKEN],
       ['name', NAME],

@@ -5,7 +5,7 @@ import { currentItem } from '../songs/list'
 import { _zvArtist, _zvTitle } from '../songs/tags'
 import { _plPause } from './fades'
 import { _plResume } from './going_on/resume'
-import { seekTo, songLength, songTime } from './position'
+import { seekTo, shownLength, songLength, songTime } from './position'
 import { _plNext, _plPrev } from './transport'
 
 // Lock screen, notification, headset buttons and car displays.
@@ -74,7 +74,7 @@ export function startMediaSession() {
   onPlayer('play', name)
   const tell = () => {
     name()
-    const duration = songLength()
+    const duration = shownLength()
     if (duration <= 0.5 || !session.setPositionState) return
     const position = Math.min(Math.max(0, songTime()), duration - 0.05)
     session.setPositionState({ duration, playbackRate: playerAudio.playbackRate || 1, position })

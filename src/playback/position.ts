@@ -3,7 +3,7 @@ import { fadeForJump, JUMP } from '../audio/output'
 import { songSeeked } from '../songs/events'
 import { _plKey } from '../songs/key'
 import { currentItem } from '../songs/list'
-import { __zvDur, heardLength } from '../storage/durations'
+import { __zvDur, heardLength, sameLength } from '../storage/durations'
 import { leftAt, setLeftAt } from './going_on/interrupted'
 import { currentSource, give } from './player'
 
@@ -57,6 +57,14 @@ export function songLength() {
   const { duration } = playerAudio
   if (duration > 0 && Number.isFinite(duration)) return duration
   return item ? __zvDur.get(_plKey(item)) : 0
+}
+
+/** The same in whole seconds, as every place shows it. What lists already know of the song stays, though the player may
+ *  measure a tenth more. */
+export function shownLength() {
+  const [item, length] = [currentItem(), songLength()]
+  const known = item ? __zvDur.get(_plKey(item)) : 0
+  return Math.round(sameLength(known, length) ? known : length)
 }
 
 /** Moves the current song to a second of it, with another address when need be. */

@@ -4,7 +4,7 @@ import { setText } from '../core/controls'
 import { every, seen } from '../core/every'
 import { copyOf } from '../core/markup'
 import { clamp } from '../core/text'
-import { songLength, songTime } from '../playback/position'
+import { shownLength, songLength, songTime } from '../playback/position'
 import { __zvDur } from '../storage/durations'
 import { _plTab, listEl } from './list_state'
 import { panelOpen, panelToggled } from './panel/panel'
@@ -69,7 +69,7 @@ function _plCdPaint() {
 
   const end = cell(row, 'pl-size')
   if (!end || row.dataset.cloud || _plTab === 'online') return // downloads are told there
-  const total = __zvDur.mmss(length)
+  const total = __zvDur.mmss(shownLength())
   if (paused || ended) {
     if (!end.textContent?.startsWith('−')) return
     end.textContent = total

@@ -9,7 +9,7 @@ import { clamp, leFmt } from '../core/text'
 import { _plPause, isPlaying } from '../playback/fades'
 import { songOnItsWay } from '../playback/going_on/interrupted'
 import { _plResume } from '../playback/going_on/resume'
-import { seekTo, songLength, songTime } from '../playback/position'
+import { seekTo, shownLength, songLength, songTime } from '../playback/position'
 import { _plNext, _plPrev } from '../playback/transport'
 import { _plIdx } from '../songs/list'
 import { moveFocus, ownsArrow, readsOn } from './remote_focus'
@@ -33,7 +33,7 @@ function seekBy(sec: number) {
   if (!(length > 0.5)) return false
   const to = clamp(songTime() + sec, 0, Math.max(0, length - 0.2))
   seekTo(to)
-  setStatus(`${sec < 0 ? '⏪' : '⏩'} ${leFmt(to)} / ${leFmt(length)}`)
+  setStatus(`${sec < 0 ? '⏪' : '⏩'} ${leFmt(to)} / ${leFmt(shownLength())}`)
 }
 
 const tellVolume = (muted: string) => setStatus(isMuted() ? muted : `🔊 音量 ${Math.round(_zvVolume * 100)}%`)

@@ -21,12 +21,13 @@ const heard = new StoredMap('zv_dur_heard', 2000, (sec) => (valid(sec) ? rounded
 const probing = new Set<string>()
 /** Browsers report the same file with slightly different lengths. */
 const SAME_S = 0.6
+export const sameLength = (a: number, b: number) => Math.abs(a - b) < SAME_S
 
 /** Remembers a song's length. False when there is nothing to remember. */
 export function __zvDurPut(key: string, sec: number): boolean {
   if (!key || !valid(sec)) return false
   const value = rounded(sec)
-  if (Math.abs((lengths.get(key) ?? -1) - value) < SAME_S) return true
+  if (sameLength(lengths.get(key) ?? -1, value)) return true
   lengths.set(key, value)
   return true
 }
@@ -34,7 +35,7 @@ export function __zvDurPut(key: string, sec: number): boolean {
 /** A song has come to its end there. Headers may guess: they are believed no more. */
 export function heardToEnd(key: string, sec: number) {
   if (!key || !valid(sec)) return
-  const isAs = (length?: number) => Math.abs((length ?? -1) - sec) < SAME_S
+  const isAs = (length = -1) => sameLength(length, sec)
   if (isAs(lengths.get(key))) heard.delete(key)
   else if (!isAs(heard.get(key))) heard.set(key, rounded(sec))
 }

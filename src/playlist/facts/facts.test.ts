@@ -1,12 +1,18 @@
 import { beforeEach, expect, test } from 'vitest'
-import { startElement } from '../../audio/element'
+import { tone } from '../../../test/tone'
+import { playerAudio, startElement } from '../../audio/element'
 import { openDatabase } from '../../core/db/db'
 import { part } from '../../core/markup'
 import { startStatus } from '../../core/status/status'
 import { setOnlineList } from '../../online/cloud_rows'
+import { _plPlay } from '../../playback/play'
 import { _plKey } from '../../songs/key'
 import { setItems } from '../../songs/list'
 import { __zvTagDel, _zvTitle } from '../../songs/tags'
+import { __zvDur } from '../../storage/durations'
+import { setPlayerPanel, startPanel } from '../panel/panel'
+import { startPlayingRow } from '../playing_row'
+import { startRender } from '../render'
 import { _zvSongInfo } from '../song_info/song_info'
 import { factsDialog } from './facts'
 import { _zvLibStats, _zvLibStatsText } from './library_stats'
@@ -46,6 +52,26 @@ test("a song's facts, and its tags in the user's own words", async () => {
   __zvTagDel(key)
   _zvSongInfo({ id: 'r', name: 'row', size: 1, fkey: 'row|1' })
   expect([facts()[4], facts()[5], buttons().length]).toEqual(['时长：—', '来源：云端曲库', 1])
+})
+
+test("a song's length is the same in every place, before, while and after it plays", async () => {
+  startRender()
+  startPanel()
+  startPlayingRow()
+  const file = tone('a', 60.46)
+  const song = { name: 'a', size: file.size, file }
+  __zvDur.put(_plKey(song), 60.46)
+  setItems([song], -1)
+  setPlayerPanel(true)
+  const row = () => part('.pl-size').textContent
+  expect(row()).toBe('1:01')
+  _plPlay(0)
+  await expect.poll(row).toMatch(/^−.* \/ 1:01$/)
+  await expect.poll(() => part('#ppDur').textContent).toBe('1:01')
+  _zvSongInfo()
+  expect(facts()[4]).toBe('时长：1:01')
+  playerAudio.pause()
+  await expect.poll(row).toBe('1:01')
 })
 
 test('the collection is counted, and its duplicates', () => {

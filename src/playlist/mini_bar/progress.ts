@@ -6,7 +6,7 @@ import { pointIn } from '../../core/page'
 import { _TV_MODE } from '../../core/platform/platform'
 import { isHeld, letGo, slide } from '../../core/slide'
 import { _plFmt, clamp } from '../../core/text'
-import { seekTo, songLength, songTime } from '../../playback/position'
+import { seekTo, shownLength, songLength, songTime } from '../../playback/position'
 import { songChanging, songSeeked } from '../../songs/events'
 import { currentItem } from '../../songs/list'
 import { _MB_RSAFE, _mbSyncXfZone } from './mix_zone'
@@ -22,7 +22,7 @@ const OPENING_MS = 320
 interface Seek {
   /** The last tenth of the song, -1 before the first. */
   step: number
-  /** The song's length; unknown for a moment while one song hands over to the next. */
+  /** The song's length as it is shown; unknown for a moment while one song hands over to the next. */
   length: number
   /** At which end it is held. */
   end: '' | 'left' | 'right'
@@ -41,7 +41,7 @@ function paint(share: number) {
   const whole = String(Math.round(share * 100))
   if (line().ariaValueNow === whole) return
   line().ariaValueNow = whole
-  line().ariaValueText = `${_plFmt(songTime())} / ${_plFmt(songLength())}`
+  line().ariaValueText = `${_plFmt(songTime())} / ${_plFmt(shownLength())}`
 }
 
 export function _mbSyncProgress() {
@@ -83,8 +83,8 @@ function arrived() {
 }
 
 function bubble(now: Seek, share: number, width: number) {
-  now.length = songLength() || now.length
-  const at = share * now.length
+  now.length = shownLength() || now.length
+  const at = share * (songLength() || now.length)
   setText(part('#mbSeekBubT'), now.length ? _plFmt(at) : `${Math.round(share * 100)}%`)
   setText(part('#mbSeekBubD'), now.length ? _plFmt(now.length) : '—')
   setText(part('#mbSeekBubR'), now.length ? `−${_plFmt(now.length - at)}` : '')

@@ -3,7 +3,7 @@ import { setText } from '../../core/controls'
 import { part } from '../../core/markup'
 import { isHeld, letGo } from '../../core/slide'
 import { _plFmt } from '../../core/text'
-import { seekTo, songLength, songTime } from '../../playback/position'
+import { seekTo, shownLength, songLength, songTime } from '../../playback/position'
 import { listChanged, songChanging, songSeeked } from '../../songs/events'
 
 /** Values of the slider from its beginning to its end. */
@@ -24,7 +24,7 @@ export function startSeekBar() {
 function showProgress() {
   const [at, length] = [songTime(), songLength()]
   setText(part('#ppCur'), _plFmt(at))
-  setText(part('#ppDur'), _plFmt(length))
+  setText(part('#ppDur'), _plFmt(shownLength()))
   if (isHeld(slider())) return
   slider().value = String(length ? Math.round((at / length) * STEPS) : 0)
   fill()
@@ -33,8 +33,7 @@ function showProgress() {
 function fill() {
   const share = Number(slider().value) / STEPS
   slider().style.setProperty('--p', String(share * 100))
-  const length = songLength()
-  const text = `${_plFmt(share * length)} / ${_plFmt(length)}`
+  const text = `${_plFmt(share * songLength())} / ${_plFmt(shownLength())}`
   if (slider().ariaValueText !== text) slider().ariaValueText = text
 }
 

@@ -1,5 +1,5 @@
 import { leFmt } from '../../core/text'
-import { songLength } from '../../playback/position'
+import { shownLength } from '../../playback/position'
 import { openRow } from '../../shell/settings/row'
 import { _plIsLiked } from '../../songs/favourites'
 import { AUDIO_EXT } from '../../songs/guess_tags'
@@ -59,14 +59,14 @@ function whereFrom(item: Song) {
   return opfKey || lfKey ? '本机缓存' : '本地文件'
 }
 
-const told = ({ d, est }: Length) => (d > 0 ? `${est ? '≈' : ''}${leFmt(d)}` : '—')
+const told = ({ d, est }: Length) => (d > 0 ? `${est ? '≈' : ''}${leFmt(Math.round(d))}` : '—')
 
 export function _zvSongInfo(item: Song | null | undefined = currentItem()) {
   if (!item) return void factsDialog(HEADING, NONE)
   const entry: PlaylistItem = item
   const key = _plKey(item)
   const { title, artist } = titleAndArtist(entry)
-  const known = (key === currentKey() && songLength()) || __zvDur.get(key)
+  const known = (key === currentKey() && shownLength()) || __zvDur.get(key)
   const probes = !known && whereFrom(item) !== '云端曲库'
   const waits = entry._durEst ? told({ d: entry._durEst, est: true }) : probes ? '读取中…' : '—'
   const text = (length: string) =>
@@ -91,7 +91,7 @@ export function _zvSongInfo(item: Song | null | undefined = currentItem()) {
   if (probes)
     void _zvDurProbe(entry).then((length) => {
       if (length.est) entry._durEst = length.d
-      else __zvDur.put(key, length.d)
+      else if (__zvDur.put(key, length.d)) length.d = __zvDur.get(key)
       if (body.isConnected) layFacts(body, text(told(length)))
     })
 }

@@ -38,7 +38,9 @@ export async function findElsewhere(
     return false
   }
   if (found === 'away' && !oid) {
-    setStatus(`📁 现在读不到文件夹「${_dirHandle?.name}」：它所在的磁盘接上后，这首歌就能播放`)
+    setStatus(
+      `📁 现在读不到文件夹「${_dirHandle?.name}」里的歌：接上它所在的磁盘就能播放；已经删掉的，可以从列表移除`,
+    )
     return false
   }
   if (oid) {

@@ -78,7 +78,7 @@ test('an answer is made when the one before it has gone out, and those that nobo
   line.resume().on('data', ({ length }) => {
     read += length
   })
-  await expect.poll(() => read, { timeout: 20_000 }).toBeGreaterThan(60 << 20)
+  await expect.poll(() => read).toBeGreaterThan(60 << 20)
   expect(made).toBe(3)
 
   const other = mute(port, '/large', 1, '203.0.113.2')

@@ -53,7 +53,7 @@ test('a song is measured once, and keeps its gain in a new chain', async () => {
   startRows()
   window.__zvNorm.set(true)
   await play()
-  await expect.poll(window.__zvNorm.cache, { timeout: 20_000 }).toEqual({ '歌|1': 0.5 })
+  await expect.poll(window.__zvNorm.cache).toEqual({ '歌|1': 0.5 })
   expect(document.getElementById('normVal')?.textContent).toBe('开')
 
   elementReplaced(document.getElementById('playerAudio') as HTMLAudioElement)

@@ -54,7 +54,7 @@ beforeEach(async () => {
 const attempt = async () => {
   const before = sent
   later += 61_000
-  await expect.poll(() => sent, { timeout: 5000 }).toBe(before + 1)
+  await expect.poll(() => sent).toBe(before + 1)
   await expect.poll(() => cloudAuto.pending).toBe(false)
 }
 

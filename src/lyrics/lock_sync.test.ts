@@ -65,7 +65,7 @@ test.each([
   locks.set(SONG, { segments: [segment(1)], updatedAt: local })
   doc = { segments: [segment(20)], cur: null, updatedAt: remote }
   songStarted(item)
-  if (sends) await expect.poll(() => sent[0]?.segments[0]?.start, { timeout: 5000 }).toBe(1)
+  if (sends) await expect.poll(() => sent[0]?.segments[0]?.start).toBe(1)
   await expect.poll(() => locks.get(SONG)?.segments[0]?.start).toBe(start)
   expect(locks.get(SONG)?.updatedAt).toBe(Math.max(local, remote))
 })
@@ -77,7 +77,7 @@ test('whoever comes from another device finds there what he has changed on it', 
     dispatchEvent(new PointerEvent('pointerdown'))
     return locks.get(SONG)?.segments[0]?.start
   }
-  await expect.poll(touch, { timeout: 5000 }).toBe(20)
+  await expect.poll(touch).toBe(20)
 })
 
 test('a lyric of another device comes, but not where the user has unlocked the song since', async () => {
@@ -94,7 +94,7 @@ test('a lyric of another device comes, but not where the user has unlocked the s
 test('several changes are sent once; a lyric that was taken away goes from the store too', async () => {
   locks.set(SONG, { segments: [segment(1)] })
   for (let i = 0; i < 3; i++) _plLocksSave(SONG)
-  await expect.poll(() => sent.length, { timeout: 5000 }).toBe(1)
+  await expect.poll(() => sent.length).toBe(1)
   locks.clear()
   doc = { segments: [segment(20)], cur: lyric(3), updatedAt: 9 }
   forgetLyric(SONG)
@@ -108,7 +108,7 @@ test('what a library leaves to its owner is offered to it once', async () => {
     locks.set(key, { segments: [segment(1)] })
     _plLocksSave(key)
   }
-  const asked = () => expect.poll(() => sent.map(({ k }) => k), { timeout: 5000 })
+  const asked = () => expect.poll(() => sent.map(({ k }) => k))
   save('mine|1')
   await asked().toEqual(['mine|1'])
   save('mine|1')

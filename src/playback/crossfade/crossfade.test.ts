@@ -47,12 +47,11 @@ beforeEach(async () => {
   _plPlay(0, { at: 5 })
   await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(5)
   setSource('player')
-  await expect.poll(() => _plEnsureRealtime() && !!_rt, { timeout: 5000 }).toBe(true)
+  await expect.poll(() => _plEnsureRealtime() && !!_rt).toBe(true)
 })
 
 /** On a busy machine the second element may come too late; the player then tries again, too. */
-const fades = () =>
-  expect.poll(() => (currentMix() || startMix()) && currentMix()?.stage, { timeout: 20_000 }).toBe('fade')
+const fades = () => expect.poll(() => (currentMix() || startMix()) && currentMix()?.stage).toBe('fade')
 
 test('two songs change places at equal power; a pause leaves the new one at full level', async () => {
   const old = playerAudio.src

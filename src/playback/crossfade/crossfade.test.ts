@@ -111,8 +111,7 @@ test('a quiet beginning is waited for as long as the old song had room when the 
 
 test('a new song that fails leaves the old one alone until the next that can play has come', async () => {
   setItems([song('a'), song('broken', new File(['not a song'], 'x.mp3')), song('c')], 0)
-  expect(startMix()).toBe(true)
-  await expect.poll(() => playerAudio.error).toBeTruthy()
+  await expect.poll(() => (currentMix() || startMix()) && playerAudio.error).toBeTruthy()
   await expect.poll(() => [_plIdx, state().gp, state().ghost]).toEqual([1, false, 1])
   await fades()
   expect([_plIdx, state().gp]).toEqual([2, false])

@@ -3,14 +3,14 @@ import { idbGet, idbPut, openDatabase } from '../core/db/db'
 import { restoreKept } from '../core/db/kept'
 import { _accLoggedIn, _accName, _accSetName, _accSetToken, _accToken } from '../core/server/account'
 import { startApiBase } from '../core/server/api_base'
+import { ask } from '../core/server/ask'
 import { _accAuth, _accReflect, accountSaid, logOut, startAccountSession } from './account_session'
 
 /** What the service answers to the next questions, and when. */
 let answer: () => Promise<Response> | Response
 const asked = vi.fn()
 let said = ''
-/** The body of the last answer, while it is read. */
-let read: Promise<unknown> | null = null
+let last: Response | undefined
 
 beforeAll(() => {
   startApiBase()
@@ -20,26 +20,21 @@ beforeAll(() => {
   vi.spyOn(window, 'fetch').mockImplementation(async (url, init) => {
     if (!String(url).includes('/api/account/')) throw new TypeError('offline')
     asked(String(url).split('/').pop(), new Headers(init?.headers).get('authorization'))
-    const reply = await answer()
-    const json = reply.json.bind(reply)
-    reply.json = () => {
-      read = json()
-      return read
-    }
-    return reply
+    last = await answer()
+    return last
   })
 })
 beforeEach(() => {
   asked.mockClear()
-  read = null
+  last = undefined
   localStorage.clear()
   _accSetToken('old')
   _accSetName('小明')
 })
-/** The next answer was read and acted upon. */
+/** The next answer was read and acted upon: a later one was, too. */
 const settled = async () => {
-  await expect.poll(() => !!read).toBe(true)
-  await read?.catch(() => {})
+  await expect.poll(() => last?.bodyUsed).toBe(true)
+  await ask(() => Promise.resolve(new Response('{}')), 'GET /api/health')
   await new Promise((resolve) => setTimeout(resolve))
 }
 

@@ -27,3 +27,15 @@ test('a request goes out as it was meant, and ends when nobody needs its answer'
   caller.abort()
   await expect(late).rejects.toThrow(expect.objectContaining({ name: 'AbortError' }))
 })
+
+test('an answer of a few kilobytes that unpacks to millions of values is not read', async () => {
+  const answers = (items: string) => () => Promise.resolve(new Response(`{"ok":true,"items":[${items}]}`))
+  const list = (items: string) => ask(answers(items), 'GET /api/online/list')
+  expect((await list('{"name":"[1,2]"}')).value?.items).toEqual([{ name: '[1,2]' }])
+  for (const items of [
+    `${'[],'.repeat(2e6)}0`,
+    `"${'x'.repeat(41 << 20)}"`,
+    '['.repeat(101) + ']'.repeat(101),
+  ])
+    await expect(list(items)).rejects.toThrow('文件太大')
+})

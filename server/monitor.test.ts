@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { HeartbeatReply } from '../protocol/client'
 import type { PanelData } from '../protocol/panel'
 import { startServer } from '../test/instance'
 
@@ -31,9 +32,16 @@ test('the owner sees who plays what, and each error once', async () => {
   expect(data.errors.map(({ msg }) => msg)).toEqual(['<b>x</b>', 'y', 'z'])
   expect(data.net.totalBytes).toBeGreaterThan(0)
 
+  // Where all devices of a house have many, they hear the owner's wishes all the same.
+  await server.ask('/panel/diag-request', {})
+  const asked = Array.from({ length: 70 }, (_, i) =>
+    server.ask<HeartbeatReply>('/api/client/param', beat(`${i % 20}`, { errors: [error(10 + i, 'again')] })),
+  )
+  for (const { value } of await Promise.all(asked)) expect(value.wantDiag).toBeGreaterThan(0)
+
   // Errors outlive the server; nobody else may read them.
   const next = await server.restart('SIGKILL')
-  expect((await look(next)).errors).toHaveLength(3)
+  expect((await look(next)).errors).toHaveLength(30)
   for (const path of ['/panel/data', '/panel/export', '/panel/client-diag?cid=two-bbbb'])
     expect((await next.ask(path, undefined, { headers: { 'x-forwarded-for': '203.0.113.9' } })).status).toBe(
       401,

@@ -74,13 +74,15 @@ test.for(['Enter', ' '])('the key that opens a dialog does not answer it: "%s"',
 })
 
 test('a careful question is answered by no press that began before one could read it', async () => {
-  // It is in sight from the first frame that is drawn.
-  vi.useFakeTimers({ toFake: ['requestAnimationFrame', 'cancelAnimationFrame'] })
+  vi.useFakeTimers({
+    toFake: ['setTimeout', 'clearTimeout', 'requestAnimationFrame', 'cancelAnimationFrame'],
+  })
   onTestFinished(() => void vi.useRealTimers())
   const answer = vi.fn()
   _zvDialog('连接？', '内容', ['连接', '不连接'], [answer, answer], { careful: true })
   const row = veil().querySelector('.ask-row') as HTMLElement
   const early = async () => {
+    vi.advanceTimersByTime(480)
     expect(row.ariaDisabled).toBe('true')
     await userEvent.click(veil(), { position: { x: 5, y: 5 } })
     await userEvent.click(button('连接'), { force: true })
@@ -88,21 +90,16 @@ test('a careful question is answered by no press that began before one could rea
   }
   await early()
   // The time is over while a key is held.
-  const onKey = (e: KeyboardEvent) => {
-    if (!e.repeat) return
-    const clock = vi.spyOn(performance, 'now').mockReturnValue(e.timeStamp - 500)
-    vi.advanceTimersToNextFrame()
-    clock.mockRestore()
-  }
+  const onKey = (e: KeyboardEvent) => e.repeat && vi.advanceTimersByTime(100)
   window.addEventListener('keydown', onKey, true)
   await userEvent.keyboard('{ >4/}')
   window.removeEventListener('keydown', onKey, true)
-  await expect.poll(() => row.ariaDisabled).toBeNull()
+  expect(row.ariaDisabled).toBeNull()
   // The window comes to the front.
   dispatchEvent(new Event('focus'))
   await early()
   expect([_zvDialogEl, answer.mock.calls]).toEqual([veil(), []])
-  vi.advanceTimersToNextFrame()
+  vi.advanceTimersByTime(100)
   await userEvent.click(button('连接'))
   expect([_zvDialogEl, answer.mock.calls.length]).toEqual([null, 1])
 })

@@ -257,6 +257,42 @@ test('an account finds its own marks on a device that others use too, and gets w
   expect(await a.do('state')).toMatchObject(his)
 })
 
+test('a song leaves only the list of whoever removes it, and its bytes go with the last one who has brought them', async () => {
+  const [shared, phone] = (await devices(await startServer(), 2)) as [Handle, Handle]
+  const logIn = async (name: string, device = shared) => {
+    await device.do('logOut')
+    await device.do('login', name)
+    await device.do('sync')
+  }
+  const songs = async () => (await shared.do('state')).songs
+  await logIn('listener')
+  for (const name of ['his', 'both']) await shared.do('addFile', name)
+  await logIn('tidy one')
+  expect(await songs()).toEqual(['his|1', 'both|1'])
+  await shared.do('removeSongs', 'his', 'both')
+  await shared.reload()
+  expect([await songs(), await shared.do('stored')]).toEqual([[], ['both|1', 'his|1']])
+  // His own list was never emptied: what he has elsewhere arrives.
+  await logIn('tidy one', phone)
+  await phone.do('addSongs', 'elsewhere')
+  await phone.do('sync')
+  await shared.do('sync')
+  expect(await songs()).toEqual(['elsewhere|1'])
+  await logIn('third one')
+  expect(await songs()).toEqual(['his|1', 'both|1'])
+  await logIn('tidy one')
+
+  await shared.do('addFile', 'both')
+  await logIn('listener')
+  expect(await songs()).toEqual(['his|1', 'both|1'])
+  await shared.do('removeSongs', 'his', 'both')
+  expect([await songs(), await shared.do('stored')]).toEqual([[], ['both|1']])
+  await logIn('tidy one')
+  expect(await songs()).toEqual(['elsewhere|1', 'both|1'])
+  await shared.do('removeSongs', 'both')
+  expect([await songs(), await shared.do('stored')]).toEqual([['elsewhere|1'], []])
+})
+
 test('a login that has ended elsewhere ends here too, and what was done since arrives after the next one', async () => {
   const server = await startServer()
   const [a, b] = (await devices(server, 2)) as [Handle, Handle]

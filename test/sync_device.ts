@@ -1,7 +1,7 @@
 // A device of an account for `sync.test.ts`: what the player has without its picture and sound, and handles for the test.
 import { startElement } from '../src/audio/element'
 import { setSource } from '../src/audio/features'
-import { openDatabase } from '../src/core/db/db'
+import { idbKeys, openDatabase } from '../src/core/db/db'
 import { _accLoggedIn, startAccount } from '../src/core/server/account'
 import { startApiBase } from '../src/core/server/api_base'
 import { startWhose } from '../src/core/server/whose'
@@ -114,6 +114,8 @@ const device = {
   status: () => document.getElementById('status')?.textContent,
   removeSongs: (...names: string[]) =>
     removeSongs(_plItems.filter(({ name }) => names.includes(name)).map(_plKey)),
+  /** Songs whose bytes are here. */
+  stored: () => idbKeys('files'),
   state: () => ({
     loggedIn: _accLoggedIn(),
     liked: [..._plLikedKeys].sort(),

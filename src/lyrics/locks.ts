@@ -6,7 +6,7 @@ import { own, whoseChanged } from '../core/server/whose'
 import { store, stored, storedJson, storeJson } from '../core/store'
 import { isRecord } from '../core/text'
 import { songLength } from '../playback/position'
-import { songsRemoved } from '../songs/events'
+import { songsUnlisted } from '../songs/events'
 import { currentKey } from '../songs/list'
 import { currentSongSec, ruler, setRuler, songSec } from './clock'
 import { lrcText } from './lrc'
@@ -336,7 +336,7 @@ function readAll() {
 }
 
 export function startLocks() {
-  songsRemoved.on((keys) => {
+  songsUnlisted.on((keys) => {
     locksDropped(keys.filter((key) => locks.has(key)))
     forget(keys)
   })

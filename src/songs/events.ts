@@ -11,7 +11,9 @@ export const songHeard = event<string>('songHeard')
 export const songStored = event<PlaylistItem>('songStored')
 /** The songs' copies on this device were deleted, named by their keys: what was made of them may go too. */
 export const copiesDeleted = event<readonly string[]>('copiesDeleted')
-/** Songs were taken out of the list for good, named by their keys: nothing must bring them back. */
+/** The user has taken songs out of his list, named by their keys. Others who use this device may have them still. */
+export const songsUnlisted = event<readonly string[]>('songsUnlisted')
+/** Nobody has them any more: nothing must bring them back. */
 export const songsRemoved = event<readonly string[]>('songsRemoved')
 /** The play list, or something that its rows show, is different: lists and bars draw again. */
 export const listChanged = event('listChanged')

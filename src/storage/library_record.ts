@@ -1,6 +1,7 @@
 import { _idbReq, idbGet, idbKeys } from '../core/db/db'
 import { own } from '../core/server/whose'
 import { store, stored } from '../core/store'
+import { songsRemoved } from '../songs/events'
 import { _plKey, nameOfKey, sizeOfKey } from '../songs/key'
 import { _plItems, type PlaylistItem } from '../songs/list'
 import { _plLibReady } from './library_ready'
@@ -37,6 +38,20 @@ let known = new Set<string>()
 const LIBRARY = 'library'
 /** The record that the play list belongs to: each account has one. */
 let record = LIBRARY
+/** Beside it lies what the account has taken out of its list although somebody else has brought it. */
+const outOf = (library: string) => `out:${library}`
+export const takenOut = async () =>
+  new Set(await idbGet<string[]>('meta', outOf(own(LIBRARY))).catch(() => []))
+
+/** Whose record names a song so has brought it to this device: it stays until he has removed it. */
+const isBrought = ({ oid, opfKey, kept, others }: SongLibraryEntry) =>
+  !others && (kept === 'here' || !(oid || opfKey))
+const broughtBy = (entries: readonly SongLibraryEntry[]) =>
+  new Set(entries.filter(isBrought).map(({ key }) => key))
+let theirs: ReadonlySet<string> = new Set()
+/** Whether another account has brought the song to this device, if only as well as the one in view. */
+export const isTheirs = (key: string) => theirs.has(key)
+
 /** The play list becomes that of the account in view. False when it is already. */
 export function openLibrary(): boolean {
   if (record === own(LIBRARY)) return false
@@ -71,19 +86,34 @@ export async function saveLibrary(options?: IDBTransactionOptions) {
   await writeLibrary(options)
 }
 
-/** Songs that were removed leave the record, also when this page has not restored it yet. A file is gone for the other
- *  accounts as well; from a library they can have the song again. */
-export async function dropFromLibrary(keys: ReadonlySet<string>) {
+/** Songs that were removed leave the account's list, also when this page has not restored it yet. Resolves to those that
+ *  nobody has any more: what others have brought stays theirs, and what they have from a library they can have again. */
+export async function dropFromLibrary(keys: ReadonlySet<string>): Promise<string[]> {
   for (const key of keys) known.add(key)
   const mine = record
-  const records = await idbKeys('meta', LIBRARY)
-  await _idbReq('meta', 'readwrite', async (meta) => {
-    for (const name of records) {
-      const before = await meta.get(name)
-      const stays = (entry: SongLibraryEntry) => !keys.has(entry?.key) || (name !== mine && entry.oid)
-      if (Array.isArray(before)) await meta.put(before.filter(stays), name)
+  const names = await idbKeys('meta', LIBRARY)
+  const gone = await _idbReq('meta', 'readwrite', async (meta) => {
+    const records = await Promise.all(
+      names.map(async (name) => [name, entriesOf(await meta.get(name))] as const),
+    )
+    const brought = broughtBy(records.flatMap(([name, entries]) => (name === mine ? [] : entries)))
+    for (const [name, entries] of records) {
+      const stay = entries.filter(
+        ({ key, others }) => !keys.has(key) || (name !== mine && (!others || brought.has(key))),
+      )
+      if (stay.length < entries.length) await meta.put(stay, name)
     }
+    if (brought.size) {
+      const out = new Set([...(((await meta.get(outOf(mine))) as string[]) ?? []), ...keys])
+      await meta.put(
+        [...out].filter((key) => brought.has(key)),
+        outOf(mine),
+      )
+    }
+    return [...keys].filter((key) => !brought.has(key))
   })
+  songsRemoved(gone)
+  return gone
 }
 
 /** The restore's own way to write, before the gate is open. */
@@ -142,9 +172,14 @@ export async function readLibrary(): Promise<unknown[]> {
 /** The songs of all other accounts that were in view here. */
 export async function readOthers(): Promise<SongLibraryEntry[]> {
   const names = (await idbKeys('meta', LIBRARY)).filter((name) => name !== record)
-  const lists = await Promise.all(names.map((name) => idbGet<unknown[]>('meta', name)))
-  return lists.flatMap((list) => list ?? []).flatMap((value) => asEntry(value) ?? [])
+  const lists = await Promise.all(names.map((name) => idbGet('meta', name)))
+  const entries = lists.flatMap(entriesOf)
+  theirs = broughtBy(entries)
+  return entries
 }
+
+const entriesOf = (list: unknown) =>
+  (Array.isArray(list) ? list : []).flatMap((value) => asEntry(value) ?? [])
 
 /** An element in its full form: older versions left ids and sizes out. Null when it names no song. */
 export function asEntry(value: unknown): SongLibraryEntry | null {

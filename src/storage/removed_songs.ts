@@ -11,12 +11,15 @@ import { noteHeld } from './whereabouts'
  *  `song.s0` of older versions. */
 const songOf = (key: string) => /^(?:lf|dl):(.*):\d+$/s.exec(key)?.[1] ?? /^(.*)\.s\d+$/s.exec(key)?.[1]
 
-/** Deletes everything that would bring these songs back at the next start. The more there are, the less each takes.
- *  What another page still uses stays noted, and goes later. */
-export async function deleteSongs(keys: readonly string[]) {
-  if (!keys.length) return
+/** Deletes everything that would bring these songs back at the next start, but for the bytes that somebody else has, too.
+ *  The more there are, the less each takes. What another page still uses stays noted, and goes later. `letGo`: until
+ *  then the player reads from them. */
+export async function deleteSongs(removed: readonly string[], letGo?: Promise<void>) {
+  if (!removed.length) return
+  const keys = await dropFromLibrary(new Set(removed))
   const gone = new Set(keys)
-  await dropFromLibrary(gone)
+  keepSongs(removed.filter((key) => !gone.has(key)))
+  await letGo
   const files = (await idbKeys('files')).filter((key) => gone.has(key) || gone.has(songOf(key) ?? ''))
   // One that was imported anew meanwhile is no longer meant.
   const noted = new Set(removedSongs())

@@ -51,6 +51,7 @@ import {
   readOthers,
   type SongLibraryEntry,
   settleLibrary,
+  takenOut,
   writeLibrary,
 } from './library_record'
 import { tellCleared } from './lost_songs'
@@ -129,7 +130,9 @@ async function restoreSongs(before: Set<PlaylistItem>, isLogin: boolean, private
   const stock = await takeStock().catch(takeStock)
   // The record comes last: another tab that is importing names its songs there before it stores them.
   openLibrary()
-  const [record, others] = await Promise.all([readLibrary(), readOthers()]).catch(() => [null, []] as const)
+  const [record, others, out] = await Promise.all([readLibrary(), readOthers(), takenOut()]).catch(
+    () => [null, [], new Set<string>()] as const,
+  )
   await Promise.all([privateStore, savedTags])
   const found = new Map<string, PlaylistItem>()
   const inFolder = new Map(folder.map((item) => [_plKey(item), item]))
@@ -140,7 +143,7 @@ async function restoreSongs(before: Set<PlaylistItem>, isLogin: boolean, private
   for (const value of record ?? []) {
     await pause()
     const entry = asEntry(value)
-    if (!entry) continue
+    if (!entry || (entry.others && out.has(entry.key))) continue
     library?.push(entry)
     if (found.has(entry.key)) continue
     const here = inFolder.get(entry.key) ?? (await locate(entry, stock))
@@ -157,7 +160,8 @@ async function restoreSongs(before: Set<PlaylistItem>, isLogin: boolean, private
   for (const entry of others) {
     const { key, oid, kept } = entry
     if (found.has(key)) continue
-    const item = (!oid && inFolder.get(key)) || (kept === 'here' ? await locate(entry, stock) : undefined)
+    const here = (!oid && inFolder.get(key)) || (kept === 'here' ? await locate(entry, stock) : undefined)
+    const item = out.has(key) ? undefined : here
     if (item) found.set(key, Object.assign(item, { kept, others: true }))
     else waiting.add(key)
   }
@@ -449,9 +453,10 @@ const isFile = ({ kept, dirFile, file, oid }: PlaylistItem) =>
  *  the song that plays. */
 async function changeList() {
   await _plLibReady
+  const out = await takenOut()
   if (!openLibrary()) return
   const current = currentItem()
-  const items = _plItems.filter((item) => item === current || isFile(item))
+  const items = _plItems.filter((item) => item === current || (isFile(item) && !out.has(_plKey(item))))
   for (const item of items) item.others = true
   setItems(items, current ? items.indexOf(current) : -1)
   listChanged()
@@ -463,6 +468,7 @@ let changing = Promise.resolve()
 export const listSettled = () => changing
 
 export function startRestore() {
+  openLibrary()
   whoseChanged.on(() => {
     changing = changing.then(changeList).catch((error) => fault('list', error))
   })

@@ -8,6 +8,7 @@ import { _plKey } from '../../songs/key'
 import { _plItems, type PlaylistItem, setItems } from '../../songs/list'
 import { _dlCacheMap, noteCached } from '../../storage/download_state'
 import { _plLibReadyResolve } from '../../storage/library_ready'
+import { readOthers } from '../../storage/library_record'
 import { _opfStoreLocalFile, opfFile } from '../../storage/private_store'
 import { _opfList, noteHeld, setFile } from '../../storage/whereabouts'
 import { _plPlay } from '../play'
@@ -48,16 +49,21 @@ test.each([
   },
 )
 
-test('a file in the folder that the user has chosen is no copy to clear', () => {
+test('a file in the folder that the user has chosen is no copy to clear, nor is what somebody else has imported', async () => {
   setItems(
     [
       { name: 'd', size: 1, oid: 'd', dirFile: 'd.mp3' },
-      { name: 'c', size: 1, oid: 'c' },
+      ...['theirs', 'loaded', 'c'].map((name) => ({ name, size: 1, oid: name })),
     ],
     -1,
   )
-  for (const key of ['d|1', 'c|1']) noteCached(key, { status: 'full' })
-  expect(_plCacheKeys()).toEqual(['c|1'])
+  for (const item of _plItems) noteCached(_plKey(item), { status: 'full' })
+  await idbPut('meta', 'library@them', [
+    { key: 'theirs|1', oid: 'theirs', kept: 'here' },
+    { key: 'loaded|1', oid: 'loaded' },
+  ])
+  await readOthers()
+  expect(_plCacheKeys()).toEqual(['loaded|1', 'c|1'])
 })
 
 test('the song that plays goes on, and its file goes after it, or at the next start', async () => {

@@ -13,6 +13,7 @@ import { _plKey } from '../../songs/key'
 import { _plItems, indexOfKey } from '../../songs/list'
 import { _zvTitle } from '../../songs/tags'
 import { _dlCacheMap, _dlProg } from '../../storage/download_state'
+import { isTheirs } from '../../storage/library_record'
 import { isInFolder } from '../../storage/whereabouts'
 import { listEl } from '../list_state'
 import { markMenu } from '../make_row'
@@ -58,7 +59,7 @@ function itemsOf(row: ViewRow): Record<string, Item | undefined> {
   }
   if (!cloud) return { ...items, remove: { run: () => _plDeleteSelected([key]) } }
   const entry = _plItems[indexOfKey(key)]
-  if (entry && isInFolder(entry)) return items
+  if ((entry && isInFolder(entry)) || isTheirs(key)) return items
   const loading = _dlProg.has(key)
   if (!loading && _dlCacheMap.has(key)) {
     const size = _plBytes(_plCacheSize(key))

@@ -2,6 +2,9 @@ import { _idb, idbDelete, idbGet, idbPut } from '../../core/db/db'
 import { opensOffline } from '../../core/platform/platform'
 import { whose } from '../../core/server/whose'
 import { setStatus } from '../../core/status/status'
+import { songUrl } from '../../online/channels'
+import { _plCloudRowMap } from '../../online/cloud_rows'
+import { learnAnew } from '../../online/online_list'
 import { _libById } from '../../online/registry'
 import { listChanged } from '../../songs/events'
 import { _plKey } from '../../songs/key'
@@ -220,6 +223,7 @@ async function fetchChunks(d: Download, from: number): Promise<number | null> {
     console.warn('[cloud] 下载失败 HTTP', reply.status, name)
     const why = whyHttp(reply.ok ? 400 : reply.status)
     void reply.body?.cancel()
+    if (reply.status === 404) await findAnew(d)
     retry(d, from ? `☁ 续传没成功：${why}（已保存 ${megabytes(from)}MB）` : `☁ 下载没成功：${why}`)
     return null
   }
@@ -275,6 +279,14 @@ async function fetchChunks(d: Download, from: number): Promise<number | null> {
   }
   await chunks.flush()
   return chunks.done()
+}
+
+/** Its library may have been set up anew: then it has the song under another id. */
+async function findAnew(d: Download) {
+  await learnAnew(d.lib)
+  d.end.signal.throwIfAborted()
+  const row = _plCloudRowMap().get(d.key)
+  if (row && row._lib === (d.lib ?? 'official')) Object.assign(d, { oid: row.id, url: songUrl(row, row.id) })
 }
 
 /** The byte with which an answer begins, and the size of the whole song; 0 where it does not say. */

@@ -2,7 +2,7 @@ import { onPlayer, playerAudio, playsStored } from '../../audio/element'
 import { _runLog } from '../../core/runlog/runlog'
 import { setStatus } from '../../core/status/status'
 import { _onlineBaseReady } from '../../online/bases'
-import { _plOnlineFetch } from '../../online/online_list'
+import { learnAnew } from '../../online/online_list'
 import { songChanging } from '../../songs/events'
 import type { PlaylistItem } from '../../songs/list'
 import { _zvTitle } from '../../songs/tags'
@@ -61,8 +61,10 @@ export async function libraryFailed(source: Source, at: number) {
   if (!there) return goOnWithout(item, at, why || (navigator.onLine ? '曲库连不上' : '没有网络'))
   if (!error) return // it is only slow
   if (why) {
-    void _plOnlineFetch(true, true) // which may still show it
-    return skipRefused(item, why)
+    const { oid } = item
+    await learnAnew(item.lib) // which may still show it
+    if (currentSource() !== source) return
+    if (item.oid === oid) return skipRefused(item, why)
   }
   if (sure !== item) {
     sure = item

@@ -1,5 +1,5 @@
 import { currentKey } from '../songs/list'
-import { firstStartable } from './startable'
+import { firstStartable, isInReach } from './startable'
 
 // Shuffle deals the songs from a shuffled bag, so each plays once before any comes again; previous goes back through
 // the songs that were really played.
@@ -28,9 +28,10 @@ function _plShuffleEnsure(seq: readonly string[]): string[] {
     bag = bag.filter((key) => known.has(key) && key !== current)
   }
   stripEnd()
-  if (!bag.length) {
+  if (!isInReach(bag.at(-1))) {
     const others = seq.filter((key) => key !== current)
-    bag = shuffled(others.length ? others : seq)
+    // What is left of the round may lie in a library that is away.
+    if (!bag.length || isInReach(firstStartable(others))) bag = shuffled(others.length ? others : seq)
     stripEnd()
   }
   return bag

@@ -33,7 +33,7 @@ export function part(item: PlaylistItem, stored: Source): Source {
   /** The stream's first second, and where the user left the stored part for it. */
   let from = 0
   let left = 0
-  /** Its library does not answer: the stored part is heard to its last second. */
+  /** Its library does not give it: the stored part is heard to its last second. */
   let alone = false
   let asked = false
   const reach = (file = item.file) => reachOf(item, file, alone)
@@ -69,8 +69,8 @@ export function part(item: PlaylistItem, stored: Source): Source {
       const rest = reach(loaded) - playerAudio.currentTime
       if (rest < ASK_S && !asked) {
         asked = true
-        void askLibrary(source).then(({ there }) => {
-          alone = !there
+        void askLibrary(source).then(({ there, why }) => {
+          alone = !there || !!why
         })
       }
       return rest <= 0 && !alone

@@ -5,7 +5,7 @@ import { idbDel, idbGet, idbKeys, openDatabase } from '../../core/db/db'
 import { startStatus } from '../../core/status/status'
 import { _libStoreLoad } from '../../online/registry'
 import { _plItems, setItems } from '../../songs/list'
-import { _dlMetaKey, _PL_SEG, type DlMeta } from '../../storage/chunks'
+import { _dlMetaKey, _dlSegKey, _PL_SEG, type DlMeta } from '../../storage/chunks'
 import { _dlCacheMap, _plCaching, _plDlFail, _plDlRetry, noteCached } from '../../storage/download_state'
 import { chooseFolder, folderFile, forgetFolder } from '../../storage/folder'
 import { _plLibReadyResolve } from '../../storage/library_ready'
@@ -31,6 +31,8 @@ const line = {
   asked: [] as (string | null)[],
   /** The song as it has it now. */
   song,
+  /** How many answers the player has let go before their end. */
+  left: 0,
   /** Until when it keeps the end of its answers back. */
   held: Promise.resolve(),
 }
@@ -39,7 +41,16 @@ const realTimeout = window.setTimeout.bind(window)
 beforeEach(async () => {
   startStatus()
   startElement()
-  Object.assign(line, { stop: [], cut: false, ranges: true, html: false, taken: false, asked: [], song })
+  Object.assign(line, {
+    stop: [],
+    cut: false,
+    ranges: true,
+    html: false,
+    taken: false,
+    asked: [],
+    left: 0,
+    song,
+  })
   _plLibReadyResolve()
   localStorage.zv_libs_v1 = JSON.stringify({
     libs: ['home', 'other'].map((id) => ({ id, url: `https://${id}` })),
@@ -75,6 +86,7 @@ beforeEach(async () => {
         else if (from + stop < song.size && !line.cut) controller.error(new TypeError('network'))
         else controller.close()
       },
+      cancel: () => void line.left++,
     })
     const headers = { 'content-range': `bytes ${from}-${song.size - 1}/${song.size}` }
     return range && line.ranges ? new Response(body, { status: 206, headers }) : new Response(body)
@@ -209,17 +221,31 @@ test('a song that is deleted while it loads stays deleted', async () => {
   expect([await idbKeys('files'), _plItems, line.asked.length]).toEqual([[], [], 1])
 })
 
-test('a full disk loses nothing, and the song is not loaded again', async () => {
-  const dir = vi.spyOn(FileSystemFileHandle.prototype, 'createWritable').mockRejectedValue(new Error('full'))
+/** The disk has no room for that record. */
+function fullFor(record: string) {
   const put = IDBObjectStore.prototype.put
-  const full = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (
+  return vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (
     this: IDBObjectStore,
     value,
     key,
   ) {
-    if (key === KEY) throw new DOMException('full', 'QuotaExceededError')
+    if (key === record) throw new DOMException('full', 'QuotaExceededError')
     return put.call(this, value, key)
   })
+}
+
+test('a disk that runs full ends the transfer, which goes on from there later', async () => {
+  const full = fullFor(_dlSegKey(KEY, 1))
+  await _plCloudCache(row, URL_, true)
+  expect([_plDlFail.get(KEY), line.left]).toEqual(['☁ 续传中断：本机存储空间满了（已保存 2MB）', 1])
+  full.mockRestore()
+  await _plCloudCache(row, URL_, true)
+  expect([line.asked, await isWhole()]).toEqual([[null, `bytes=${_PL_SEG}-`], true])
+})
+
+test('a full disk loses nothing, and the song is not loaded again', async () => {
+  const dir = vi.spyOn(FileSystemFileHandle.prototype, 'createWritable').mockRejectedValue(new Error('full'))
+  const full = fullFor(KEY)
   await _plCloudCache(row, URL_, true)
   expect(_plDlFail.get(KEY)).toContain('本机存储空间满了')
   dir.mockRestore()

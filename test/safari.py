@@ -1,7 +1,9 @@
 """Opens the player in a window of Safari's engine, where sound needs a touch, imports a song that takes its time to be
-found, and prints for how many seconds it has played.
+found, and prints "sounds" once it does.
 
-safari.py ADDRESS SONG USER_AGENT SECONDS    exit code 3: something that it needs is not installed
+safari.py ADDRESS SONG USER_AGENT SECONDS [locked]    exit code 3: something that it needs is not installed
+
+locked: the phone is locked while a visual has the song in the audio graph, and it must sound after that
 """
 
 import json
@@ -31,16 +33,32 @@ os.environ.update(
 )
 from gi.repository import Gdk, GLib, Gtk, WebKit2  # noqa: E402
 
-address, song, agent, seconds = sys.argv[1:]
+address, song, agent, seconds, *locked = sys.argv[1:]
 
 settings = WebKit2.Settings()
 settings.set_user_agent(agent)
 settings.set_media_playback_requires_user_gesture(True)
 scripts = WebKit2.UserContentManager()
 # Pictures are drawn by the processor here, which the sound needs too.
-slow = "window.requestAnimationFrame = (draw) => setTimeout(() => draw(performance.now()), 250); window.cancelAnimationFrame = clearTimeout"
+before = "window.requestAnimationFrame = (draw) => setTimeout(() => draw(performance.now()), 1000); window.cancelAnimationFrame = clearTimeout;"
+sounds = "playerAudio.currentTime > 1"
+if locked:
+    # The system pauses what is in the graph before the page hears that nobody sees it any more.
+    before += """
+localStorage.setItem('zv_milkdrop', '1')
+const link = AudioContext.prototype.createMediaElementSource
+AudioContext.prototype.createMediaElementSource = function (el) {
+  setTimeout(() => {
+    el.pause()
+    Object.defineProperty(document, 'hidden', { value: true })
+    document.dispatchEvent(new Event('visibilitychange'))
+  }, 2000)
+  return link.call(this, el)
+}"""
+    # Without loudspeakers this engine's clock often stands still where a song begins in its middle.
+    sounds = "document.hidden && !playerAudio.paused && playerAudio.readyState > 2"
 scripts.add_script(
-    WebKit2.UserScript.new(slow, WebKit2.UserContentInjectedFrames.ALL_FRAMES, WebKit2.UserScriptInjectionTime.START)
+    WebKit2.UserScript.new(before, WebKit2.UserContentInjectedFrames.ALL_FRAMES, WebKit2.UserScriptInjectionTime.START)
 )
 view = WebKit2.WebView(
     web_context=WebKit2.WebContext.new_ephemeral(), settings=settings, user_content_manager=scripts
@@ -117,7 +135,8 @@ def drive():
     until("'_zvLoaded' in window")
     while not searching.wait(4):  # a touch may only wake the controls, or open the choice between files and a folder
         touch("#emptyImportTip.show, .zv-dialog button:last-child")
-    print(until("Math.floor(document.getElementById('playerAudio').currentTime)"))
+    until(sounds)
+    print("sounds")
     GLib.idle_add(Gtk.main_quit)
 
 

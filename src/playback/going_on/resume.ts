@@ -94,14 +94,15 @@ export function _plResumeDelayed() {
 
 function toResume() {
   if (!_plAutoResume || !currentItem()) return false
-  const el = playerAudio
-  if (!el.paused) silentFor()
-  return el.paused && !el.error && hasSource()
+  if (!playerAudio.paused) silentFor()
+  return playerAudio.paused
 }
 
 async function autoResume() {
   resumeTimer = 0
   if (!toResume() || document.hidden) return
+  // Its source may have failed meanwhile.
+  if (playerAudio.error || !hasSource()) return _plResume()
   try {
     await playElement()
   } catch {

@@ -1,4 +1,4 @@
-import { onPlayer, playerAudio, playsStored } from '../../audio/element'
+import { onPlayer, playerAudio, playsStored, wanted } from '../../audio/element'
 import { _bc } from '../../core/runlog/breadcrumbs'
 import { _runLog, _runLogMirror } from '../../core/runlog/runlog'
 import { setStatus } from '../../core/status/status'
@@ -17,23 +17,11 @@ import { libraryFailed } from './failing'
 const STREAK_MS = 60_000
 const MANY = 3
 
-/** The user, or the program for them, wants the song to sound. Not the same as `paused`, which every error sets. */
-let wanted = false
 /** Errors of sources on the network, counted in a window that begins with the first. */
 let streak = { n: 0, since: 0 }
 
 export function startErrors() {
-  onPlayer('play', () => {
-    wanted = true
-  })
-  onPlayer('pause', () => {
-    wanted = false
-  })
-  // A change of sources may swallow the pause.
-  onPlayer('loadstart', (el) => {
-    wanted = !el.paused
-    watch(el)
-  })
+  onPlayer('loadstart', watch)
   onPlayer('playing', () => {
     streak.n = 0
   })

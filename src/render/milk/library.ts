@@ -39,6 +39,7 @@ export const milkListChanged = event('milkListChanged')
 
 /** What was downloaded. Maps, since a name from outside may be "__proto__". */
 const custom = new Map<string, MilkPreset>()
+export const isDownload = (name: string) => custom.has(name)
 const packs = new Map<string, string[]>()
 /** Downloads that found no room in the storage: they are there until the page is left. */
 const unsaved = new Set<string>()
@@ -240,5 +241,5 @@ export async function judgeLastTrial() {
 /** Only what was downloaded is on trial. */
 export function tryPreset(name: string) {
   endTrial('milk')
-  if (custom.has(name)) beginTrial('milk', name)
+  if (isDownload(name)) beginTrial('milk', name)
 }

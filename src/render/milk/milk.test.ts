@@ -275,6 +275,13 @@ test('a download that brought the page down is disliked at the next start', asyn
   }
   const noted = localStorage.getItem('zv_trials')
   expect(noted).toBe('{"milk":"慢"}')
+  // However late it holds the page, the next start begins without it; not so when the page is only left.
+  const next = () => localStorage.getItem('zv_milk_preset')
+  expect(next()).toBe('')
+  pageHidden()
+  expect(next()).toBe('慢')
+  pageShown()
+  expect(next()).toBe('')
   toggleLike('慢')
   expect(await start()).toBe(true) // it was fast: the page was only left
   localStorage.setItem('zv_trials', noted ?? '')

@@ -5,6 +5,7 @@ import { keep, keepFlag, keptCompared } from '../../core/db/kept'
 import { event } from '../../core/events'
 import { every, seen, sounds } from '../../core/every'
 import { hooks } from '../../core/hooks'
+import { pageHidden, pageLeft, pageShown } from '../../core/page_life'
 import { _LITE_MODE, inDesktopShell } from '../../core/platform/platform'
 import { calm } from '../../core/rest'
 import { setStatus } from '../../core/status/status'
@@ -15,6 +16,7 @@ import {
   chooseScope,
   dislikes,
   favs,
+  isDownload,
   judgeLastTrial,
   type MilkScope,
   markPreset,
@@ -86,6 +88,8 @@ export function startMilk() {
   void keptCompared.then(read)
   readMilkLibrary()
   judged = judgeLastTrial()
+  for (const left of [pageHidden, pageLeft]) left.on(() => rememberDownload(true))
+  pageShown.on(() => rememberDownload(false))
   readMilkFx()
   hooks.milkActive = milkActive
   milkChanged.on(every(CHECK_MS, checkTap, () => milkActive() && seen() && (sounds() || !!micStream)))
@@ -95,7 +99,10 @@ export function startMilk() {
     else loadRandomPreset()
   })
   milkStuck.on(() => void loadRandomPreset(PICK_BLEND))
-  setTimeout(() => milkOn && storedFlag(ON) && enable(), AUTO_MS)
+  setTimeout(async () => {
+    await judged // by then it is known, too, what was on
+    if (milkOn && storedFlag(ON)) enable()
+  }, AUTO_MS)
 }
 
 /** It is known which preset brought the page down. */
@@ -142,9 +149,16 @@ export function disable() {
 
 // Presets
 
+/** Formulas can count, and hold the page after any time: the next start shows a download again only if the page was left
+ *  in order. */
+function rememberDownload(isLeft: boolean) {
+  if (isDownload(curName)) keep(CURRENT, isLeft ? curName : '')
+}
+
 function setCurrent(name: string) {
   curName = name
   keep(CURRENT, name)
+  rememberDownload(false)
   milkChanged()
   scheduleRotate()
 }

@@ -3,6 +3,7 @@ import { startElement } from '../../audio/element'
 import { setFrame } from '../../audio/features'
 import { setSpectrumOn } from '../../audio/spectrum_mode'
 import { foreground, glow, startLayout } from '../../core/layout/layout'
+import { part } from '../../core/markup'
 import { _SKIN_DEFAULT, _skinCfg } from '../../skins/skin_config'
 import { _SPEC_MOD_FORMS_BUILTIN } from '../../skins/spectrum_forms'
 import { _SPEC_DEFAULT, setSpec } from '../../spectrum/config'
@@ -43,11 +44,13 @@ function frames(count: number) {
   }
 }
 /** How much the strongest light on a surface covers: 0 to 255. */
-function brightest(surface: { canvas: HTMLCanvasElement; ctx: CanvasRenderingContext2D } | null) {
-  if (!surface) throw new Error('no surface')
-  const { width, height } = surface.canvas
+function brightest(
+  surface: { canvas: HTMLCanvasElement; ctx: CanvasRenderingContext2D } | null,
+  rows = surface?.canvas.height,
+) {
+  if (!surface || !rows) throw new Error('no surface')
   return surface.ctx
-    .getImageData(0, 0, width, height)
+    .getImageData(0, 0, surface.canvas.width, rows)
     .data.reduce((a, b, i) => (i % 4 === 3 ? Math.max(a, b) : a), 0)
 }
 
@@ -155,4 +158,20 @@ test('a scene is drawn by its engine in the middle of the surface; without the e
   setSpectrumOn(false)
   expect(red()).toBe(false)
   delete window.ModEngine
+})
+
+test('the tunnel fills the picture, but ends before its edge where that is in sight', () => {
+  setSpec({ shape: 'tunnel' })
+  const edge = () => {
+    frames(60)
+    let most = 0
+    for (let i = 0; i < 20; i++) {
+      frames(3)
+      most = Math.max(most, brightest(foreground, 3))
+    }
+    return most
+  }
+  const full = edge()
+  part('#wavePanel').classList.add('show')
+  expect([full > 60, edge() < 8]).toEqual([true, true])
 })

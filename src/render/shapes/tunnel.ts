@@ -1,4 +1,6 @@
 import { features } from '../../audio/features'
+import { layerOpen } from '../../core/layers'
+import { tall } from '../../core/layout/layout'
 import { hsla } from '../../core/text'
 import { _specCfg } from '../../spectrum/config'
 import { ctx, H, W } from '../frame'
@@ -26,7 +28,9 @@ const fly = oncePerFrame((dt) => {
 /** Rings and streaks that fly outward, rays of the spectrum, and a bright end of the tunnel. */
 export function drawTunnel({ cx, cy, size, hue: base, span, bass, gate, sec }: Wave) {
   fly()
-  const far = 0.62 * Math.hypot(W, H)
+  // Beside the card of the styles the picture's upper and lower edge are in sight: it ends before them.
+  const isFramed = H === tall && layerOpen('wavePanel')
+  const far = isFramed ? Math.min(cy, H - cy) : 0.62 * Math.hypot(W, H)
   const thick = _specCfg.lineWidth / 1.6
   ctx.lineCap = 'round'
 

@@ -301,14 +301,15 @@ test('who writes keeps his line and its song when the next one begins', async ()
 test('a word that is corrected is on screen, and in the lyric that shows outside of the lock', async () => {
   const seg = segment(20, 40)
   locks.set('song|1', { segments: [seg] })
-  setLyrics({ lines: seg.lines.map((one) => ({ ...one })) })
+  setLyrics({ lines: seg.lines.map((one) => ({ ...one })), userOffsetSec: 5 })
   setRuler({ by: 'lock', seg })
   lvOpen('picture')
   await drawn()
   drag(part('.lv-line'), 0)
   type(part('.lv-line-inp'), 'corrected')
   await expect.poll(() => _plCurLrcs.get('song|1')?.lrc).toContain('corrected')
-  expect(lyrics.lines[0]?.text).toBe('corrected')
+  // It stands where the editor shows it, too.
+  expect([lyrics.lines[0]?.text, lyrics.userOffsetSec]).toEqual(['corrected', 0])
 })
 
 test('the editor locks the lyric on screen, and says when there is none', async () => {

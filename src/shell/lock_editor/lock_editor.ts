@@ -10,6 +10,7 @@ import { leFmt } from '../../core/text'
 import { ruler } from '../../lyrics/clock'
 import { lockShown } from '../../lyrics/lock_monitor'
 import { _plCurLocks, _plLocksSave, _plResolveOverlaps } from '../../lyrics/locks'
+import { shiftLyrics } from '../../lyrics/lyric_state'
 import { currentItem, currentKey } from '../../songs/list'
 import { coverSide } from '../covered'
 import { openRow } from '../settings/row'
@@ -51,6 +52,8 @@ export function lvOpen(back: 'settings' | 'picture') {
   if (_CAR_MODE || isOpen()) return
   if (!currentItem()) return setStatus('⚠️ 请先在播放器里播放歌曲')
   toSettings = back === 'settings'
+  // What was moved for this play only would mislead who corrects the lock by what he hears.
+  if (ruler?.by === 'lock') shiftLyrics(0)
   watchSong()
   lvSetSel(null)
   if (!segments().length) lvSetSel(lockShown())

@@ -33,6 +33,16 @@ export function createLooks({ list, drive, files, refresh }: Parts) {
   let restsUntil = 0
   let lookedWhole = performance.now()
 
+  /** Resolves when the look that runs finds so much that nobody should wait for it. */
+  let large: Promise<false>
+  let foundMuch = () => {}
+  const begin = () => {
+    large = new Promise((resolve) => {
+      foundMuch = () => resolve(false)
+    })
+  }
+  begin()
+
   let running: Promise<void> | undefined
   let coming: Promise<void> | undefined
   /** A look that begins now. One that is under way may have missed what has changed since: then the next one. */
@@ -43,6 +53,7 @@ export function createLooks({ list, drive, files, refresh }: Parts) {
       running = refresh(restsUntil).finally(() => {
         took = performance.now() - started
         restsUntil = Math.max(restsUntil, performance.now() + Math.min(LONGEST_REST, REST * took))
+        begin()
       })
       coming = undefined
       await running
@@ -60,6 +71,7 @@ export function createLooks({ list, drive, files, refresh }: Parts) {
 
   return {
     look,
+    foundMuch: () => foundMuch(),
     /** Looks at the folder as it is now. When that takes long, what is known will do, except for who `needsAll`. */
     async update(needsAll = false) {
       const looked = look().then(() => true)
@@ -69,7 +81,7 @@ export function createLooks({ list, drive, files, refresh }: Parts) {
         lookedWhole = performance.now()
         refresh(0, true).catch(() => {})
       }
-      if (took < PATIENCE && (await Promise.race([looked, wait(PATIENCE)]))) return
+      if (took < PATIENCE && (await Promise.race([looked, large, wait(PATIENCE)]))) return
       // Without any of its songs the look must tell whether the drive is there.
       const known = async () => {
         await (isComplete || running)

@@ -84,7 +84,8 @@ export function createSongList(store: Store, follow: Follow) {
     /** The file is in the list, as it is now. */
     has: (file: Entry) => isAlike(byPath.get(file.path), file),
 
-    /** Gives files that are new or changed their ids: the one that a file had, also under another name, or a new one. */
+    /** Gives files that are new or changed their ids: the one that a file had, also under another name, or a new one. Tells
+     *  whether songs have other keys. */
     async record(files: Entry[], isThere: (path: string) => Promise<boolean>) {
       const taken = new Set(files.map(({ path }) => path))
       // A file that was moved keeps its number or its name.
@@ -120,6 +121,7 @@ export function createSongList(store: Store, follow: Follow) {
         follow(rekeyed)
       })
       change(come)
+      return rekeyed.length > 0
     },
     /** Takes in a song that `bring` puts into its place. */
     async add(song: Song, bring: () => Promise<void>) {

@@ -25,6 +25,8 @@ const tables = `
     user integer not null references users on delete cascade, address text not null, at integer not null,
     primary key (user, address)) without rowid;
   create table if not exists states (user integer primary key references users on delete cascade, doc text not null);
+  -- Accounts whose document may call songs by keys that they had before.
+  create table if not exists behind (user integer primary key references users on delete cascade);
   -- "scope" is the account, or the library itself.
   create table if not exists locks (
     scope text not null, song text not null, updated integer not null, doc text not null,

@@ -48,11 +48,13 @@ if locked:
 localStorage.setItem('zv_milkdrop', '1')
 const link = AudioContext.prototype.createMediaElementSource
 AudioContext.prototype.createMediaElementSource = function (el) {
-  setTimeout(() => {
+  const lock = setInterval(() => {
+    if (el.paused || !el.currentTime) return
+    clearInterval(lock)
     el.pause()
     Object.defineProperty(document, 'hidden', { value: true })
     document.dispatchEvent(new Event('visibilitychange'))
-  }, 2000)
+  }, 500)
   return link.call(this, el)
 }"""
     # Without loudspeakers this engine's clock often stands still where a song begins in its middle.

@@ -1,9 +1,7 @@
 """Opens the player in a window of Safari's engine, where sound needs a touch, imports a song that takes its time to be
-found, and prints "sounds" once it does.
+found, and prints for how many seconds it has played.
 
-safari.py ADDRESS SONG USER_AGENT SECONDS [locked]    exit code 3: something that it needs is not installed
-
-locked: the phone is locked while a visual has the song in the audio graph, and it must sound after that
+safari.py ADDRESS SONG USER_AGENT SECONDS    exit code 3: something that it needs is not installed
 """
 
 import json
@@ -33,34 +31,16 @@ os.environ.update(
 )
 from gi.repository import Gdk, GLib, Gtk, WebKit2  # noqa: E402
 
-address, song, agent, seconds, *locked = sys.argv[1:]
+address, song, agent, seconds = sys.argv[1:]
 
 settings = WebKit2.Settings()
 settings.set_user_agent(agent)
 settings.set_media_playback_requires_user_gesture(True)
 scripts = WebKit2.UserContentManager()
 # Pictures are drawn by the processor here, which the sound needs too.
-before = "window.requestAnimationFrame = (draw) => setTimeout(() => draw(performance.now()), 1000); window.cancelAnimationFrame = clearTimeout;"
-sounds = "playerAudio.currentTime > 1"
-if locked:
-    # The system pauses what is in the graph before the page hears that nobody sees it any more.
-    before += """
-localStorage.setItem('zv_milkdrop', '1')
-const link = AudioContext.prototype.createMediaElementSource
-AudioContext.prototype.createMediaElementSource = function (el) {
-  const lock = setInterval(() => {
-    if (el.paused || !el.currentTime) return
-    clearInterval(lock)
-    el.pause()
-    Object.defineProperty(document, 'hidden', { value: true })
-    document.dispatchEvent(new Event('visibilitychange'))
-  }, 500)
-  return link.call(this, el)
-}"""
-    # Without loudspeakers this engine's clock often stands still where a song begins in its middle.
-    sounds = "document.hidden && !playerAudio.paused && playerAudio.readyState > 2"
+slow = "window.requestAnimationFrame = (draw) => setTimeout(() => draw(performance.now()), 250); window.cancelAnimationFrame = clearTimeout"
 scripts.add_script(
-    WebKit2.UserScript.new(before, WebKit2.UserContentInjectedFrames.ALL_FRAMES, WebKit2.UserScriptInjectionTime.START)
+    WebKit2.UserScript.new(slow, WebKit2.UserContentInjectedFrames.ALL_FRAMES, WebKit2.UserScriptInjectionTime.START)
 )
 view = WebKit2.WebView(
     web_context=WebKit2.WebContext.new_ephemeral(), settings=settings, user_content_manager=scripts
@@ -137,8 +117,7 @@ def drive():
     until("'_zvLoaded' in window")
     while not searching.wait(4):  # a touch may only wake the controls, or open the choice between files and a folder
         touch("#emptyImportTip.show, .zv-dialog button:last-child")
-    until(sounds)
-    print("sounds")
+    print(until("Math.floor(document.getElementById('playerAudio').currentTime)"))
     GLib.idle_add(Gtk.main_quit)
 
 

@@ -48,9 +48,9 @@ const isBrought = ({ oid, opfKey, kept, others }: SongLibraryEntry) =>
   !others && (kept === 'here' || !(oid || opfKey))
 const broughtBy = (entries: readonly SongLibraryEntry[]) =>
   new Set(entries.filter(isBrought).map(({ key }) => key))
-let theirs: ReadonlySet<string> = new Set()
+let theirFiles: ReadonlySet<string> = new Set()
 /** Whether another account has brought the song to this device, if only as well as the one in view. */
-export const isTheirs = (key: string) => theirs.has(key)
+export const isTheirs = (key: string) => theirFiles.has(key)
 
 /** The play list becomes that of the account in view. False when it is already. */
 export function openLibrary(): boolean {
@@ -150,51 +150,50 @@ function ownEntries() {
 /** Whether the record needs to be written at all: with thousands of songs that takes its time. */
 export function describesList(record: readonly SongLibraryEntry[]) {
   const entries = ownEntries()
-  const same = (a: SongLibraryEntry, b?: SongLibraryEntry) =>
-    a.key === b?.key &&
-    a.oid === b.oid &&
-    a.opfKey === b.opfKey &&
-    a.lib === b.lib &&
-    a.size === b.size &&
-    a.kept === b.kept &&
-    a.others === b.others &&
-    a.dir === b.dir
-  return entries.length === record.length && entries.every((entry, i) => same(entry, record[i]))
+  const fields = ['key', 'oid', 'opfKey', 'lib', 'size', 'kept', 'others', 'dir'] as const
+  const isSame = (entry: SongLibraryEntry, i: number) =>
+    fields.every((field) => entry[field] === record[i]?.[field])
+  return entries.length === record.length && entries.every(isSame)
 }
 
-/** Reads the record's elements as they are; none when there is no record yet. Rejects when it cannot be read. */
-export async function readLibrary(): Promise<unknown[]> {
-  const value = (await idbGet('meta', record)) ?? []
-  if (!Array.isArray(value)) throw new Error('the library record is no list')
-  return value
-}
-
-/** The songs of all other accounts that were in view here. */
-export async function readOthers(): Promise<SongLibraryEntry[]> {
+export type Libraries = Awaited<ReturnType<typeof readLibraries>>
+/** What the accounts list that were in view here. Rejects when any of it cannot be read. */
+export async function readLibraries() {
   const names = (await idbKeys('meta', LIBRARY)).filter((name) => name !== record)
-  const lists = await Promise.all(names.map((name) => idbGet('meta', name)))
-  const entries = lists.flatMap(entriesOf)
-  theirs = broughtBy(entries)
-  return entries
+  const read = async (name: string) => {
+    const list = (await idbGet('meta', name)) ?? []
+    if (!Array.isArray(list)) throw new Error('the library record is no list')
+    return entriesOf(list)
+  }
+  const [mine = [], ...others] = await Promise.all([record, ...names].map(read))
+  const theirs = others.flat()
+  theirFiles = broughtBy(theirs)
+  const out = await takenOut()
+  return {
+    mine: mine.filter(({ key, others }) => !(others && out.has(key))),
+    /** All that others list, and of it what they have brought and this account has not taken out of its list. */
+    theirs,
+    brought: theirs.flatMap((song) =>
+      isBrought(song) && !out.has(song.key) ? { ...song, others: true as const } : [],
+    ),
+  }
 }
 
+/** A list's elements that name a song. */
 const entriesOf = (list: unknown) =>
-  (Array.isArray(list) ? list : []).flatMap((value) => asEntry(value) ?? [])
+  (Array.isArray(list) ? list : []).flatMap((value) =>
+    typeof value?.key === 'string' && value.key ? entryOf(value.key, value) : [],
+  )
 
-/** An element in its full form: older versions left ids and sizes out. Null when it names no song. */
-export function asEntry(value: unknown): SongLibraryEntry | null {
-  const { key, name, size, oid, opfKey, lib, ext, kept, others, dir } = (value ??
-    {}) as Partial<SongLibraryEntry>
-  if (typeof key !== 'string' || !key) return null
-  const entry = {
+/** The song in its full form, of what is known: older versions left ids and sizes out. */
+export function entryOf(key: string, known?: unknown): SongLibraryEntry {
+  const { name, size, oid, opfKey, lib, ext, kept, others, dir } = (known ?? {}) as Partial<SongLibraryEntry>
+  return {
     key,
     name: String(name || nameOfKey(key)),
     size: Number(size) || sizeOfKey(key),
     oid: oid ? String(oid) : '',
     opfKey: opfKey ? String(opfKey) : '',
-  }
-  return {
-    ...entry,
     ...(lib && { lib: String(lib) }),
     ...(ext && { ext: String(ext) }),
     ...((kept === 'here' || kept === 'lost') && { kept }),

@@ -11,3 +11,15 @@ export function tellCleared(count: number, why = '磁盘空间不足') {
     [() => hooks.chooseSongs?.()],
   )
 }
+
+/** Their import came to no end: the page was closed, or the disk was full. */
+export function tellUnfinished(names: string[]) {
+  const some = names.slice(0, 5).map((name) => `「${name}」`)
+  _zvDialog(
+    `🎵 有 ${names.length} 首歌上次没存完`,
+    `${some.join('')}${names.length > 5 ? '…' : ''}
+导入还没完成时页面就关闭了，或者本机空间不足。重新导入这些文件就能继续听，已经存好的歌不受影响。`,
+    ['📁 重新导入', '知道了'],
+    [() => hooks.chooseSongs?.()],
+  )
+}

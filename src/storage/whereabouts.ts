@@ -64,19 +64,14 @@ export const setUnsafe = (item: PlaylistItem) => void unsafe.add(item)
 // What can be told.
 
 /** A new entry of the list. */
-export const entryAt = (
-  { name, size, oid = '', lib, ext }: Pick<PlaylistItem, 'name' | 'size' | 'oid' | 'lib' | 'ext'>,
+export function entryAt(
+  song: Pick<PlaylistItem, 'name' | 'size' | 'oid' | 'lib' | 'ext' | 'others'>,
   where: Marks = {},
-): PlaylistItem => ({
-  name,
-  size,
-  file: null,
-  url: '',
-  oid,
-  ...(lib && { lib }),
-  ...(ext && { ext }),
-  ...where,
-})
+): PlaylistItem {
+  const { name, size, oid = '', lib, ext, others } = song
+  const more = { ...(lib && { lib }), ...(ext && { ext }), ...(others && { others }) }
+  return { name, size, file: null, url: '', oid, ...more, ...where }
+}
 
 /** Places in the browser's storage, by their marks. */
 export type Place = 'opfKey' | 'idbKey' | 'lfKey'

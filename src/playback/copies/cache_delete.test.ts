@@ -8,7 +8,7 @@ import { _plKey } from '../../songs/key'
 import { _plItems, type PlaylistItem, setItems } from '../../songs/list'
 import { _dlCacheMap, noteCached } from '../../storage/download_state'
 import { _plLibReadyResolve } from '../../storage/library_ready'
-import { readOthers } from '../../storage/library_record'
+import { readLibraries } from '../../storage/library_record'
 import { _opfStoreLocalFile, opfFile } from '../../storage/private_store'
 import { _opfList, noteHeld, setFile } from '../../storage/whereabouts'
 import { _plPlay } from '../play'
@@ -62,7 +62,7 @@ test('a file in the folder that the user has chosen is no copy to clear, nor is 
     { key: 'theirs|1', oid: 'theirs', kept: 'here' },
     { key: 'loaded|1', oid: 'loaded' },
   ])
-  await readOthers()
+  await readLibraries()
   expect(_plCacheKeys()).toEqual(['loaded|1', 'c|1'])
 })
 

@@ -164,7 +164,7 @@ test.each([
     vi.advanceTimersByTime(5000)
     vi.useRealTimers()
     await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(currentTime)
-    expect(navigator.mediaSession.playbackState).toBe('playing')
+    await expect.poll(() => navigator.mediaSession.playbackState).toBe('playing')
   },
 )
 

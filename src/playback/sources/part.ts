@@ -4,6 +4,7 @@ import { _plKey } from '../../songs/key'
 import type { PlaylistItem } from '../../songs/list'
 import { __zvDur } from '../../storage/durations'
 import { endsAt, reachOf } from '../../storage/part'
+import { playerTime } from '../position'
 import { askLibrary } from '../reach'
 import { fromLibrary } from './library'
 import type { Source } from './source'
@@ -49,7 +50,7 @@ export function part(item: PlaylistItem, stored: Source): Source {
       }
       from = sec
       if (loaded) {
-        const at = Math.min(playerAudio.currentTime, reach(loaded))
+        const at = Math.min(playerTime(), reach(loaded))
         const jumps = sec - at > 1
         left = jumps ? at : Number.POSITIVE_INFINITY
         if (jumps) setStatus('☁ 跳到未缓存区段：改走云端流播放（缓存已让路，播完这段会更快补缓存）')

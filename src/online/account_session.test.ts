@@ -92,8 +92,28 @@ test('a login comes back from its copy when the small storage was cleared, but n
   await started
   expect([_accToken(), _accName()]).toEqual(['kept', '小明'])
 
+  // The database opens after a logout.
   logOut()
-  await idbPut('meta', 'acc_token', 'kept')
+  await Promise.all([idbPut('meta', 'acc_token', 'kept'), idbPut('meta', 'acc_at', '1')])
   await startAccountSession()
   expect([_accToken(), await idbGet('meta', 'acc_token')]).toEqual(['', undefined])
+})
+
+test('a browser that was killed soon after a login knows it, and no longer the one before', async () => {
+  const before = { ...localStorage }
+  for (const next of ['new', '']) {
+    answer = () => Response.json({ ok: true })
+    logOut()
+    if (next) {
+      _accSetToken(next)
+      _accSetName('小红')
+    }
+    const name = next && '小红'
+    // The small storage of a moment ago; the service has ended that login.
+    for (const key of Object.keys(before)) localStorage.setItem(key, before[key])
+    answer = () => Response.json({ ok: !!next && asked.mock.lastCall?.[1] === 'Bearer new' }, { status: 401 })
+    await startAccountSession()
+    await settled()
+    expect([_accToken(), _accName(), (await idbGet('meta', 'acc_token')) ?? '']).toEqual([next, name, next])
+  }
 })

@@ -73,6 +73,11 @@ export const keptCompared = new Promise<void>((resolve) => {
   _idbReady.catch(resolve)
 })
 
+/** Some browsers never open the database while another page holds it: so long its answer is worth waiting for. */
+const PATIENCE_MS = 10_000
+export const notForever = (work: Promise<unknown>) =>
+  Promise.race([work, new Promise((late) => setTimeout(late, PATIENCE_MS))])
+
 const isEmpty = (text: string | null) => !text || text === '[]' || text === '{}'
 
 /** Takes over what is newer in the database than in the small storage, or was cleared away there. The names of what

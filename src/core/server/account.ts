@@ -1,4 +1,4 @@
-import { _idb, idbDelete, idbGet, idbPut } from '../db/db'
+import { _idb, _idbReq, idbEntries } from '../db/db'
 import { keptCompared } from '../db/kept'
 import { onStoredElsewhere, store, stored, storedJson, storeJson } from '../store'
 import { isRecord } from '../text'
@@ -45,56 +45,57 @@ export const _accKnown = () => _accLoggedIn() || _accName() !== ''
 /** Another tab has logged in or out. A login is told twice: its name comes after its token. */
 export const onLoginElsewhere = (run: () => void) => onStoredElsewhere([TOKEN, NAME], run)
 
-/** The login was ended in this page's life: no copy may bring it back. */
-let ended = false
-
 /** Stores a login's token, "" to log out. On login call it before `_accSetName`. */
 export function _accSetToken(token: string) {
   if (token) store(OWNER, chosenApi)
   else if (!valid()) return
-  ended = !token
-  set(TOKEN, 'acc_token', token)
+  set(TOKEN, token)
 }
 
 export function _accSetName(name: string) {
-  if (valid()) set(NAME, 'acc_name', name)
+  if (valid()) set(NAME, name)
 }
 
-/** The database keeps a copy, since a platform may clear the key-value storage alone. Nothing empty is ever written
- *  there: the next start refills the storage from it. */
-function set(key: string, copy: string, value: string) {
+/** When the login was changed last. */
+const TIME = 'zv_token_at'
+const changedAt = () => Number(stored(TIME)) || 0
+
+function set(key: string, value: string) {
   store(key, value || null)
-  if (!_idb) return
-  const writes = value
-    ? [idbPut('meta', copy, value), idbPut('meta', 'acc_api', chosenApi)]
-    : [idbDelete('meta', copy)]
-  for (const write of writes) write.catch(() => {})
+  store(TIME, String(Math.max(Date.now(), changedAt() + 1)))
+  copyLogin()
 }
 
-/** Fills the key-value storage from those copies where it lost them, once it is known again whose records these are. Tells
- *  what came back; never rejects. */
+/** The database keeps copies: a platform may clear the small storage alone, and a browser that is killed loses minutes
+ *  of it. */
+const COPIES = { token: TOKEN, name: NAME, api: OWNER, at: TIME }
+
+function copyLogin() {
+  if (!_idb) return
+  const copies = Object.entries(COPIES).map(([copy, key]) => [`acc_${copy}`, stored(key)] as const)
+  // Nothing empty is ever written there.
+  _idbReq('meta', 'readwrite', (meta) =>
+    Promise.all(copies.map(([copy, value]) => (value ? meta.put(value, copy) : meta.delete(copy)))),
+  ).catch(() => {})
+}
+
+/** Takes the copies where they are newer or the storage was cleared, once it is known again whose records these are.
+ *  Tells what that has changed of the login; never rejects. */
 export async function restoreLogin(): Promise<string[]> {
-  const back: string[] = []
   try {
     await keptCompared
-    const copies = [
-      ['token', TOKEN],
-      ['name', NAME],
-    ] as const
-    const api = await idbGet('meta', 'acc_api')
-    for (const [what, key] of copies) {
-      const copy = await idbGet('meta', `acc_${what}`)
-      if (stored(key) || typeof copy !== 'string' || /^(null|undefined)?$/.test(copy)) continue
-      if (ended) {
-        await idbDelete('meta', `acc_${what}`)
-        continue
-      }
-      if (what === 'token' || stored(OWNER) === null) store(OWNER, typeof api === 'string' ? api : '')
-      store(key, copy)
-      back.push(what)
-    }
-  } catch {}
-  return back
+    const found = Object.fromEntries(await idbEntries('meta', 'acc_'))
+    const copy = (name: string) => String(found[`acc_${name}`] ?? '').replace(/^(null|undefined)$/, '')
+    const [here, there] = [changedAt(), Number(copy('at')) || 0]
+    // The user was faster than the database.
+    if (here > there) copyLogin()
+    if (here > there || (here === there && (stored(TOKEN) || stored(NAME)))) return []
+    const back = Object.entries(COPIES).filter(([name, key]) => copy(name) !== (stored(key) ?? ''))
+    for (const [name, key] of back) store(key, copy(name) || null)
+    return back.map(([name]) => name).filter((name) => name === 'token' || name === 'name')
+  } catch {
+    return []
+  }
 }
 
 /** The options of a request to that server, with the user's identity if it may know it; the given object stays as it is. */

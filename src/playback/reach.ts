@@ -1,4 +1,5 @@
 import { every, seen, sounds } from '../core/every'
+import { jsonOf } from '../core/server/ask'
 import { inTime } from '../core/server/in_time'
 import { isRecord } from '../core/text'
 import { _onlineBaseReady } from '../online/bases'
@@ -44,6 +45,8 @@ function note(song: PlaylistItem, source?: Source) {
 }
 
 const ANSWER_MS = 5000
+/** A library that gives no song gives a sentence. */
+const REASON_BYTES = 10_000
 
 interface Answer {
   /** The library is there. It may have the song no more. */
@@ -79,7 +82,7 @@ async function ask(url: string, signal: AbortSignal): Promise<Answer> {
   const { ok, status, headers } = reply
   const type = headers.get('content-type') ?? ''
   const isJson = type.startsWith('application/json')
-  const said: unknown = isJson && (await reply.json().catch(() => null))
+  const said = isJson ? await jsonOf(reply, REASON_BYTES).catch(() => null) : null
   void reply.body?.cancel().catch(() => {}) // all of the song, from a server without ranges
   // A tunnel answers for a server that is gone, with a page or a 502 and its kin, and a hotel's login page for all of
   // them. What fails with a 500 is this song alone.

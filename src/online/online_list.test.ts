@@ -141,6 +141,7 @@ test.for([
   ['refused', '{"ok":false,"error":"<b>x</b>"}', '<b>x</b>'],
   ['not JSON', '<html>', '网络或服务暂时不可用（地址、网络、服务端都可能）。'],
   ['no list', '[]', '曲库接口异常'],
+  ['a text that would hold the page', `{"ok":false,"error":"${'x'.repeat(1e6)}"}`, 'x'.repeat(4000)],
 ])('%s: the user is told, and can try again', async ([, body, why]) => {
   void _plOnlineFetch()
   ;(await next(location.origin)).answer(body as string)

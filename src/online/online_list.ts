@@ -29,7 +29,7 @@ import {
   libStore,
   settleOfficial,
 } from './registry'
-import { _plOnlineMap, type OnlineItem, storedRows, storeRows } from './rows'
+import { _plOnlineMap, type OnlineItem, shortText, storedRows, storeRows } from './rows'
 import { _libDirectWait } from './same_machine'
 
 // The songs of the library that is being browsed. What its list was last time is kept, and shown at once. The library is
@@ -161,7 +161,7 @@ async function readSongs(lib: string): Promise<{ items: unknown[] } | { why: str
     })
     if (!value) throw new Error('no JSON')
     if (value.ok === true) return { items: Array.isArray(value.items) ? value.items : [] }
-    return { why: String(value.error ?? '') || '曲库接口异常' }
+    return { why: shortText(value.error) || '曲库接口异常' }
   } catch (error) {
     console.warn('[online]', error)
     return {

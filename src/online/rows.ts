@@ -15,17 +15,21 @@ export interface OnlineItem extends Item {
 
 /** What rows show beside the name. */
 const TEXTS = ['title', 'artist', 'album', 'fname'] as const
-const text = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value) : '')
+/** Letters, far more than a song’s name has. A browser lays out all of a line, also what it cuts off: a million
+ *  in each row hold the page for minutes. */
+const LONGEST = 4000
+export const shortText = (value: unknown) =>
+  typeof value === 'string' || typeof value === 'number' ? String(value).slice(0, LONGEST) : ''
 
 /** Rows of what a library sent, which may be anything. Whatever has no name cannot be shown. */
 export function _plOnlineMap(items: readonly unknown[], lib: string): OnlineItem[] {
   const listed = new Map(_plItems.filter((item) => item.lib === lib).map((item) => [item.oid, item]))
   return items.filter(isRecord).flatMap((item) => {
-    const [id, name] = [text(item.id), text(item.name)]
-    const size = Number(text(item.size)) || 0
+    const [id, name] = [shortText(item.id), shortText(item.name)]
+    const size = Number(shortText(item.size)) || 0
     if (!name) return []
     const row: OnlineItem = { ...item, id, name, size, fkey: _plKey({ name, size }), _lib: lib }
-    for (const key of TEXTS) if (key in item) row[key] = text(item[key])
+    for (const key of TEXTS) if (key in item) row[key] = shortText(item[key])
     const own = id ? listed.get(id) : undefined
     return own ? asListed(row, own) : row
   })

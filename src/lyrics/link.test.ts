@@ -9,7 +9,7 @@ import { setItems } from '../songs/list'
 import { clearLyrics, startApply } from './apply'
 import { currentSongSec, ruler } from './clock'
 import { recogUI } from './controls/recog_state'
-import { applyServerMessage, connectWS, link, lookFor } from './link'
+import { applyServerMessage, connectWS, hasLink, link, lookFor, ws } from './link'
 import { lyrics, setLyrics } from './lyric_state'
 
 const song = { name: 'song', size: 1 }
@@ -101,12 +101,17 @@ test('what the user looked for goes on where the old lyric stood, and is not rep
     class {
       static OPEN = 1
       readyState = 1
+      onopen?: () => void
       send() {}
     },
   )
   onTestFinished(() => void vi.unstubAllGlobals())
   startApiBase()
   await connectWS()
+  // Until then the port may be another program's: whoever asks does so over HTTP.
+  expect(hasLink()).toBe(false)
+  ws?.onopen?.(new Event('open'))
+  expect(hasLink()).toBe(true)
   setSource('player')
   setLeftAt(song, 60)
   hear({ ...lyric, audio_offset_sec: 60 })

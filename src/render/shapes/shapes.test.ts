@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startElement } from '../../audio/element'
 import { setFrame } from '../../audio/features'
 import { setSpectrumOn } from '../../audio/spectrum_mode'
-import { foreground, glow, startLayout } from '../../core/layout/layout'
+import { _setSpecStrip, foreground, glow, startLayout } from '../../core/layout/layout'
 import { part } from '../../core/markup'
 import { _SKIN_DEFAULT, _skinCfg } from '../../skins/skin_config'
 import { _SPEC_MOD_FORMS_BUILTIN } from '../../skins/spectrum_forms'
@@ -174,4 +174,7 @@ test('the tunnel fills the picture, but ends before its edge where that is in si
   const full = edge()
   part('#wavePanel').classList.add('show')
   expect([full > 60, edge() < 8]).toEqual([true, true])
+  _setSpecStrip(true)
+  expect(edge()).toBeLessThan(20) // the last rings lie closer together
+  _setSpecStrip(false)
 })

@@ -1,6 +1,5 @@
 import { features } from '../../audio/features'
 import { layerOpen } from '../../core/layers'
-import { tall } from '../../core/layout/layout'
 import { hsla } from '../../core/text'
 import { _specCfg } from '../../spectrum/config'
 import { ctx, H, W } from '../frame'
@@ -29,8 +28,7 @@ const fly = oncePerFrame((dt) => {
 export function drawTunnel({ cx, cy, size, hue: base, span, bass, gate, sec }: Wave) {
   fly()
   // Beside the card of the styles the picture's upper and lower edge are in sight: it ends before them.
-  const isFramed = H === tall && layerOpen('wavePanel')
-  const far = isFramed ? Math.min(cy, H - cy) : 0.62 * Math.hypot(W, H)
+  const far = layerOpen('wavePanel') ? Math.min(cy, H - cy) : 0.62 * Math.hypot(W, H)
   const thick = _specCfg.lineWidth / 1.6
   ctx.lineCap = 'round'
 

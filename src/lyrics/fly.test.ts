@@ -28,7 +28,7 @@ function drawnAt(sec: number, lines: [number, string][]) {
   setLyricSec(sec)
   const ctx = document.createElement('canvas').getContext('2d') as CanvasRenderingContext2D
   for (let i = 0; i < 12 * lines.length; i++) drawLyricsFly(ctx) // each frame makes a part of an image
-  const drawn: { text: string; fs: number; py: number; width: number }[] = []
+  const drawn: { text: string; fs: number; py: number; width: number; opa: number }[] = []
   const drawImage = (image: CanvasImageSource, _x: number, y: number, width: number, height: number) => {
     for (const [, text] of lines)
       for (const bright of [true, false]) {
@@ -36,7 +36,7 @@ function drawnAt(sec: number, lines: [number, string][]) {
         if (spr?.cv !== image) continue
         const sc = width / spr.w
         expect(height / spr.h).toBeCloseTo(sc)
-        drawn.push({ text, fs: sc * spr.glyph, py: y + spr.baseline * sc, width })
+        drawn.push({ text, fs: sc * spr.glyph, py: y + spr.baseline * sc, width, opa: ctx.globalAlpha })
       }
   }
   ctx.drawImage = drawImage as typeof ctx.drawImage
@@ -61,7 +61,7 @@ test('the line that is sung stands large near the lower edge, the next ones behi
 })
 
 test('the line that is sung stands above the controls that cover the lower edge', () => {
-  hooks.coveredFoot = () => 100
+  hooks.coveredFoot = () => ({ left: 0, right: W, top: H - 100 })
   onTestFinished(() => {
     delete hooks.coveredFoot
   })
@@ -78,6 +78,28 @@ test.each([0, 0.4])('long lines are shrunk to what is free of the picture: %s is
   const [drawn] = drawnAt(20, [[20, '长'.repeat(15)]])
   expect(drawn?.width).toBeCloseTo(0.88 * (1 - share) * W)
 })
+
+test.each([
+  [0, 0],
+  [0.9, 1],
+])(
+  'a line that was sung fades beneath controls that begin at %s of the width, not beside them',
+  (from, opa) => {
+    hooks.coveredFoot = () => ({ left: from * W, right: W, top: H - 100 })
+    onTestFinished(() => {
+      delete hooks.coveredFoot
+    })
+    vi.spyOn(performance, 'now').mockReturnValue(1e9 * (3 + from))
+    const drawn = drawnAt(16.4, [
+      [10, '一'],
+      [13, '二'],
+      [17, '三'],
+    ])
+    const seen = (words: string) => drawn.find(({ text }) => text === words)?.opa ?? 0
+    expect(seen('一')).toBeCloseTo(opa, 1)
+    expect(seen('二')).toBe(1)
+  },
+)
 
 test('tall and quick lines wait one behind the other: the next one is always seen, and none jumps', () => {
   const two = (i: number) => `${'歌'.repeat(9)}${i}\n${'词'.repeat(9)}${i}`

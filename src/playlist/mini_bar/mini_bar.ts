@@ -1,7 +1,8 @@
 import { _hapt } from '../../core/haptics'
 import { hooks } from '../../core/hooks'
-import { H, laidOut, W } from '../../core/layout/layout'
+import { laidOut } from '../../core/layout/layout'
 import { copyOf, part } from '../../core/markup'
+import type { Foot } from '../../lyrics/fly'
 import { restoring } from '../../playback/going_on/interrupted'
 import { _plNext } from '../../playback/transport'
 import { _plToggleFullscreen, noFullscreen } from '../../shell/fullscreen'
@@ -60,12 +61,11 @@ function fullscreen(e: Event) {
   _plToggleFullscreen() // last: when it fails, it ends the immersive mode again
 }
 
-/** How much of the picture lies behind the bar, where that would meet a line of the lyric. */
-let behind: number | null = null
-function measureBehind() {
-  const { offsetLeft: x, offsetTop: y, offsetWidth: width } = part('#miniBar')
-  const half = Math.min(0.44 * W, 0.48 * H) // of a line with a dozen letters
-  return x < W / 2 + half && x + width > W / 2 - half ? Math.max(0, H - y) : 0
+/** Where the bar lies over the picture. */
+let place: Foot | null = null
+function measure(): Foot {
+  const { offsetLeft: left, offsetTop: top, offsetWidth } = part('#miniBar')
+  return { left, right: left + offsetWidth, top }
 }
 
 export function startMiniBar() {
@@ -92,12 +92,12 @@ export function startMiniBar() {
   }
 
   hooks.coveredFoot = () => {
-    if (document.body.classList.contains('zv-immersive')) return 0
-    behind ??= measureBehind()
-    return behind
+    if (document.body.classList.contains('zv-immersive')) return null
+    place ??= measure()
+    return place
   }
   laidOut.on(() => {
-    behind = null
+    place = null
   })
   addEventListener('resize', _mbTightName)
   songStarted.on(() => headFor(null))

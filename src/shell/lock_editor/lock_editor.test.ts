@@ -11,6 +11,7 @@ import { setRuler } from '../../lyrics/clock'
 import { _plCurLrcs, _plLocks, type LockRecord } from '../../lyrics/locks'
 import { lyrics, setLyrics } from '../../lyrics/lyric_state'
 import { setItems } from '../../songs/list'
+import { startCovered } from '../covered'
 import { startSettings } from '../settings/settings'
 import { _lvSpanToU, _lvUToSpan, song, view } from './axis'
 import { headPlace, isSecondClick } from './blocks'
@@ -261,6 +262,7 @@ test("the song's title moves aside, and back when the editor closes", async () =
   const title = part('#nowPlaying')
   part('.np-title', title).textContent = '长'.repeat(60)
   const sides = () => title.getBoundingClientRect()
+  startCovered()
   lvOpen('picture')
   await expect.poll(() => sides().right).toBeLessThan(part('.lv-panel').offsetLeft)
   expect(sides().left).toBeGreaterThan(0)

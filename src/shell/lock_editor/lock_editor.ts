@@ -12,7 +12,6 @@ import { lockShown } from '../../lyrics/lock_monitor'
 import { _plCurLocks, _plLocksSave, _plResolveOverlaps } from '../../lyrics/locks'
 import { shiftLyrics } from '../../lyrics/lyric_state'
 import { currentItem, currentKey } from '../../songs/list'
-import { coverSide } from '../covered'
 import { openRow } from '../settings/row'
 import { setSettings } from '../settings/settings'
 import {
@@ -76,7 +75,6 @@ export function lvOpen(back: 'settings' | 'picture') {
     frame = requestAnimationFrame(draw)
     lvFrame()
   }
-  coverSide(part('.lv-panel'))
   draw()
 }
 
@@ -86,7 +84,6 @@ function lvClose() {
   cancelAnimationFrame(frame)
   _setLvStrip(false)
   hidePanel(pageEl())
-  coverSide(null)
 }
 
 /** To where it was opened from. */

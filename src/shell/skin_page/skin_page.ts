@@ -14,7 +14,6 @@ import {
   skinPackId,
 } from '../../skins/packs'
 import { skinReplaced } from '../../skins/skin_config'
-import { coverSide } from '../covered'
 import { type Drawer, makeDrawer } from '../drawer/drawer'
 import { openRow } from '../settings/row'
 import { setSettings } from '../settings/settings'
@@ -37,7 +36,6 @@ export function setSkin(open: boolean, fromX?: number) {
     el.style.removeProperty('--panel-top')
     _setSetStrip(true, true)
     drawer.open()
-    coverSide(el)
     for (const id of ['skSelDd', 'skSpecFoldB', 'skPreBox']) _tnSet(part(`#${id}`), false)
     _skinReflect()
     _skinSelRefresh()
@@ -47,7 +45,6 @@ export function setSkin(open: boolean, fromX?: number) {
   // The sheet keeps its height while it slides away from below the strip.
   el.style.setProperty('--panel-top', getComputedStyle(el).getPropertyValue('--panel-top'))
   drawer.close(fromX)
-  coverSide(null)
   _setSetStrip(false, true)
 }
 

@@ -193,9 +193,11 @@ function leaveFolder(before: typeof songs): boolean {
 
 /** From now on downloads go there. */
 export async function chooseFolder(handle: FileSystemDirectoryHandle) {
+  // Chosen once more while its drive is away, it keeps its songs.
+  const stays = (await _dirHandle?.isSameEntry(handle)) && (await isAway(handle))
   _dirHandle = handle
   const before = songs
-  songs = {}
+  if (!stays) songs = {}
   await idbPut('meta', HANDLE, handle).catch(() => setStatus('⚠️ 保存文件夹授权失败（本会话仍可用）'))
   await _dirScan()
   goneSince(before)

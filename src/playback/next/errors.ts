@@ -3,6 +3,7 @@ import { _bc } from '../../core/runlog/breadcrumbs'
 import { _runLog, _runLogMirror } from '../../core/runlog/runlog'
 import { setStatus } from '../../core/status/status'
 import { _plIdx, currentItem, type PlaylistItem } from '../../songs/list'
+import { forgetOldFile } from '../../storage/song_file'
 import { isHere } from '../../storage/whereabouts'
 import { setLeftAt, waitsForLibrary } from '../going_on/interrupted'
 import { _plPlay } from '../play'
@@ -73,7 +74,7 @@ function watch(el: HTMLAudioElement) {
   }, patience.ms)
 }
 
-function failed(el: HTMLAudioElement) {
+async function failed(el: HTMLAudioElement) {
   const { error, networkState, readyState } = el
   const detail = `code=${error?.code} ns=${networkState} rs=${readyState}`
   _bc(`event error ${detail}`)
@@ -87,6 +88,9 @@ function failed(el: HTMLAudioElement) {
   if (!wanted || (item && !playsStored() && useStored(item, at))) return
   const source = currentSource()
   const known = source?.failed?.(false)
+  const isOld = !known && item?.dirFile && (await forgetOldFile(item))
+  if (currentItem() !== item) return
+  if (isOld) return playAnew(at)
   if (!known?.stays) _zvSkipBadNote(el)
   if (known) goOn(known, at)
   if (known?.stays || item?.partial) return

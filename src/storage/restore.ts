@@ -91,11 +91,12 @@ interface Stock {
 
 /** Restores the list, once the private file store has been looked through. Never rejects: without a database the
  *  library starts empty. */
-export async function _plRestoreLibrary(privateStore?: Promise<unknown>, isLogin = false) {
-  // After a login the list holds only what stays in it.
-  const before = new Set(isLogin ? [] : _plItems)
+export async function _plRestoreLibrary(privateStore?: Promise<unknown>, isLogin = false, isLate = false) {
+  // After a login the list holds only what stays in it. What was imported or streams since the start stays, too.
+  const stays = ({ file, online }: PlaylistItem) => isLogin || (isLate && (file || online))
+  const before = new Set(_plItems.filter((item) => !stays(item)))
   try {
-    await opened(() => _plRestoreLibrary(privateStore))
+    await opened(() => _plRestoreLibrary(privateStore, false, true))
     const newer = await restoreKept()
     if (newer.length) _runLog('storage', `restored ${newer}`)
     await restoreSongs(before, isLogin, privateStore)

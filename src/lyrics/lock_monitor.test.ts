@@ -9,7 +9,7 @@ import { seekTo } from '../playback/position'
 import { startLyricRows } from '../shell/settings/lyric_rows'
 import { _plKey } from '../songs/key'
 import { setItems } from '../songs/list'
-import { startApply } from './apply'
+import { clearLyrics, startApply } from './apply'
 import { currentSongSec, ruler, setLyricSec, setRuler, songSec } from './clock'
 import {
   _onLockLyricsClick,
@@ -66,6 +66,7 @@ beforeEach(async () => {
   return () => playerAudio.pause()
 })
 async function play(at: number) {
+  clearLyrics() // the song has just been chosen
   _plPlay(0, { at })
   await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(at)
 }
@@ -81,6 +82,18 @@ test('a locked stretch brings its lyric, which goes on when the stretch is left'
   seekTo(100)
   await expect.poll(songSec).toBeGreaterThan(100)
   expect([lyrics.title, ahead()]).toEqual(['b', expect.closeTo(-40, 1)])
+})
+
+test('who has moved the lyric for this play keeps it so while the song goes on from elsewhere, not when it repeats', async () => {
+  locks.set(_plKey(item), { segments: [seg(0, 300, 'whole')] })
+  await play(5)
+  await expect.poll(() => lyrics.title).toBe('whole')
+  alignLyric(currentSongSec() + 7, false)
+  _plPlay(0, { at: 50 })
+  await expect.poll(songSec).toBeGreaterThan(50)
+  expect(ahead()).toBeCloseTo(7, 1)
+  playerAudio.dispatchEvent(new Event('ended'))
+  await expect.poll(ahead).toBeCloseTo(0, 1)
 })
 
 test('a picked version holds until it has played out; then the lock is back', async () => {

@@ -245,6 +245,10 @@ export function startLockMonitor() {
   onPlayer('seeked', moved)
   onPlayer('ratechange', moved)
   onPlayer('pause', () => _plSwitching || _plSuppressSync())
+  // A song on repeat begins another play: its lock comes anew.
+  onPlayer('ended', () => {
+    entered = undefined
+  })
 
   // The first song starts before the player is the source, and the lyric's clock goes by that.
   const applyStored = () => {

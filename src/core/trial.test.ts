@@ -21,10 +21,14 @@ test('what comes while nobody looks is on trial from its first picture on', () =
   expect(noted()).toBe('{}')
 })
 
-test('formulas may count: a preset stays on trial for a while, and passes when the page is left meanwhile', () => {
+test('formulas may count: a preset stays on trial for a while, also when the page is left meanwhile', () => {
   beginTrial('milk', 'x')
   trialStep('milk', 2000, false) // loading took long, on a busy machine
   for (let i = 0; i < 40; i++) trialStep('milk', 1)
+  expect(noted()).toBe('{"milk":"x"}')
+  pageHidden()
+  expect(noted()).toBe('{}')
+  pageShown()
   expect(noted()).toBe('{"milk":"x"}')
   endTrial('milk')
   expect(noted()).toBe('{}')

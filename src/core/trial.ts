@@ -52,18 +52,22 @@ function pass(kind: Kind) {
   note(kind)
 }
 
-/** Something else is shown, or nobody looks any more. */
+/** Something else is shown. */
 export function endTrial(kind: Kind) {
   if (trials.get(kind)?.slow === false) pass(kind)
 }
 
 export function startTrials() {
-  const end = () => {
-    for (const kind of trials.keys()) endTrial(kind)
+  // Browsers end pages that nobody sees without a word. Who comes back looks at the same thing.
+  const rest = () => {
+    for (const [kind, { slow }] of trials) if (!slow) note(kind)
   }
   pageShown.on(() => {
-    for (const [kind, { name }] of trials) note(kind, name)
+    for (const [kind, trial] of trials) {
+      trial.from = performance.now()
+      note(kind, trial.name)
+    }
   })
-  pageHidden.on(end)
-  pageLeft.on(end)
+  pageHidden.on(rest)
+  pageLeft.on(rest)
 }

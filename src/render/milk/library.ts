@@ -1,7 +1,7 @@
 import { hasRoomFor, keep, keepFlag } from '../../core/db/kept'
 import { event } from '../../core/events'
 import { setStatus, whenQuiet } from '../../core/status/status'
-import { onStoredElsewhere, storedFlag, storedJson } from '../../core/store'
+import { onStoredElsewhere, stored, storedFlag, storedJson } from '../../core/store'
 import { isRecord } from '../../core/text'
 import { beginTrial, broughtDown, endTrial } from '../../core/trial'
 import { milkCN } from './names'
@@ -25,6 +25,7 @@ const ROT_FAV = 'zv_milk_rotfav'
 const CUSTOM = 'zv_milk_custom'
 const PACKS = 'zv_milk_packs'
 const SCOPE = 'zv_milk_scope'
+const SUSPECT = 'zv_milk_suspect'
 
 /** Every preset by its name, once the pack has been loaded. */
 export const presets = new Map<string, MilkPreset>()
@@ -103,7 +104,8 @@ export function milkNamesOf(k: MilkScope['k'], p = '') {
   return names.filter((name) => custom.has(name) && !packed.has(name))
 }
 
-export const milkPool = () => milkNamesOf(milkScope.k, milkScope.p).filter((name) => !dislikes.has(name))
+export const milkPool = () =>
+  milkNamesOf(milkScope.k, milkScope.p).filter((name) => !dislikes.has(name) && name !== resting)
 
 export function milkScopeLabel({ k, p } = milkScope) {
   if (k === 'official') return '官方预设'
@@ -230,10 +232,18 @@ export function deleteDownloads(k: 'pack' | 'other', p = '') {
   else milkListChanged()
 }
 
-/** One that brought the page down is disliked. */
+/** It was on when the page went down, and stays away until the next start. */
+let resting = ''
+let tried = ''
+
+/** Browsers are also killed for other reasons: only who brings the page down twice, and never gets through in between,
+ *  is disliked. */
 export async function judgeLastTrial() {
   const name = await broughtDown('milk')
+  const isFirst = stored(SUSPECT) !== name
+  resting = isFirst ? name : ''
   if (!name) return
+  if (isFirst) return void keep(SUSPECT, name)
   markPreset(name, 'dislike')
   whenQuiet(() => setStatus(`⚠ 奶滴「${milkCN(name)}」上次让播放器卡住了，已加入不喜欢`))
 }
@@ -241,5 +251,7 @@ export async function judgeLastTrial() {
 /** Only what was downloaded is on trial. */
 export function tryPreset(name: string) {
   endTrial('milk')
+  if (tried && stored(SUSPECT) === tried) keep(SUSPECT, '') // the page is still there
+  tried = name
   if (isDownload(name)) beginTrial('milk', name)
 }

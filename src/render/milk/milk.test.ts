@@ -261,7 +261,7 @@ test('downloads keep their names apart, replace only themselves, and never run a
   ])
 })
 
-test('a download that brought the page down is disliked at the next start', async () => {
+test('a download that was on when the page went down rests at the next start, and is disliked the second time', async () => {
   vi.useFakeTimers({ toFake: ['performance'] }) // no frame is slow, on a busy machine either
   onTestFinished(() => void vi.useRealTimers())
   await enable()
@@ -284,7 +284,17 @@ test('a download that brought the page down is disliked at the next start', asyn
   expect(next()).toBe('')
   toggleLike('慢')
   expect(await start()).toBe(true) // it was fast: the page was only left
-  localStorage.setItem('zv_trials', noted ?? '')
-  expect([await start(), favs.has('慢')]).toEqual([false, false])
+  const killed = () => {
+    localStorage.setItem('zv_trials', noted ?? '')
+    return start()
+  }
+  expect([await killed(), favs.has('慢'), await start()]).toEqual([false, true, true])
+  await enable()
+  for (const name of ['慢', 'A']) {
+    applyPreset(name)
+    await loadWanted()
+  }
+  expect([await killed(), favs.has('慢')]).toEqual([false, true]) // it has got through meanwhile
+  expect([await killed(), favs.has('慢')]).toEqual([false, false])
   await expect.poll(status).toContain('「慢」上次让播放器卡住了')
 })

@@ -60,4 +60,10 @@ test('login, another password, logout', async () => {
   expect([message(), _accToken(), part('#accBoxGuest').hidden]).toEqual(['已退出（回到未登录）', '', false])
   await userEvent.keyboard('{Escape}')
   expect(openLayers()).toEqual(['playerPanel'])
+
+  // Whoever is quick types on where he has begun.
+  _openAccountPanel()
+  part('#accPw').focus()
+  await new Promise((resolve) => setTimeout(resolve, 80)) // after the card's own timer
+  expect(document.activeElement?.id).toBe('accPw')
 })

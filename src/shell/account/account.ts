@@ -34,7 +34,9 @@ export function _openAccountPanel(message = '', toSongs = false) {
   _accMsg(message || (hasExpired() ? EXPIRED : ''))
   // A phone brings up its keyboard: the card has its place by then.
   setTimeout(() => {
-    if (!_accLoggedIn() && isShown(panel())) field(hasExpired() ? 'accPw' : 'accName').focus()
+    // Whoever was faster may already type his password.
+    const isAsked = !_accLoggedIn() && isShown(panel()) && !panel().querySelector('input:focus')
+    if (isAsked) field(hasExpired() ? 'accPw' : 'accName').focus()
   }, FOCUS_MS)
 }
 

@@ -5,7 +5,7 @@ import { isRecord } from './text'
 
 // What strangers have made may hold the page for ever, and would do so at every start. So its name is noted before its
 // first picture, and crossed out after some frames. A name that still stands there at the next start brought the page
-// down: whoever shows such things takes it off then, and says so.
+// down, or was on when the browser was killed: whoever shows such things takes it off then.
 
 const NOTES = 'zv_trials'
 const FRAMES = 30

@@ -104,8 +104,12 @@ test('a recording waits for its place when there are many', async () => {
   const { base } = await startServer()
   const from = (address: number) =>
     send(`${base}/api/recognize`, 1, { 'x-forwarded-for': `203.0.113.${address}` })
-  const held = [1, 1, 1, 1, 2, 2, 2, 3, 3].map(from)
-  await Promise.all(held.map(({ taken }) => taken))
+  const held: ReturnType<typeof from>[] = []
+  for (const address of [1, 1, 1, 1, 2, 2, 2, 3, 3]) {
+    const one = from(address)
+    await one.taken // the first of them is to have a place
+    held.push(one)
+  }
   const next = from(4)
   next.end()
   let status: unknown

@@ -122,6 +122,7 @@ export function createSongs(root: string, store: Store, read: Reader, follow: Fo
     version: list.version,
     lyrics: () => files.lyrics() ?? [],
     pathOf,
+    answers: drive.answers,
     root,
   }
 }

@@ -6,6 +6,8 @@ export interface PlayOptions {
   tap?: boolean
   /** Nobody asked for this song: the one before it ended or failed. */
   auto?: boolean
+  /** A step back led to it. */
+  back?: boolean
   /** The second at which the song goes on. */
   at?: number
 }

@@ -1,11 +1,10 @@
-import { _idbReq, idbGet, idbKeys } from '../core/db/db'
+import { _idbReq, idbGet, idbKeys, keysFrom } from '../core/db/db'
 import { own } from '../core/server/whose'
-import { store, stored } from '../core/store'
+import { store, stored, storeJson } from '../core/store'
 import { songsRemoved } from '../songs/events'
 import { _plKey, nameOfKey, sizeOfKey } from '../songs/key'
 import { _plItems, type PlaylistItem } from '../songs/list'
 import { _plLibReady } from './library_ready'
-import { keepSongs } from './removed_notes'
 
 /** One element of the record `library`: a song that the next start brings back. */
 export interface SongLibraryEntry {
@@ -40,7 +39,7 @@ export async function startStoring(entry: SongLibraryEntry, to: string) {
 }
 export const endStoring = (key: string) => void storing.delete(key)
 
-/** Every key that this page has restored or written. */
+/** Songs that this page has put into the record, or read there: one that it no longer lists leaves the record, too. */
 let known = new Set<string>()
 
 const LIBRARY = 'library'
@@ -105,13 +104,30 @@ export async function saveLibrary(options?: IDBTransactionOptions) {
   await writeLibrary(options)
 }
 
+/** Songs that nobody has any more, until nothing of them is stored. Written together with the lists, so that a browser that
+ *  is killed has either removed a song or not. */
+const REMOVED = 'removed'
+const keysOf = (value: unknown) => (Array.isArray(value) ? (value as string[]) : [])
+const namesIn = (list: unknown) =>
+  new Set((Array.isArray(list) ? list : []).map((entry): string => entry?.key))
+export const removedSongs = async () => keysOf(await idbGet('meta', REMOVED))
+/** Nothing of these is stored any more. */
+export const forgetRemoved = (gone: ReadonlySet<string>) =>
+  _idbReq('meta', 'readwrite', async (meta) => {
+    const left = keysOf(await meta.get(REMOVED)).filter((key) => !gone.has(key))
+    await meta.put(left, REMOVED)
+  })
+
+/** Tells other tabs what was removed, and stays empty. Older versions kept their removals there until nothing of the songs
+ *  was stored. */
+export const REMOVED_NOW = 'zv_songs_removed'
+
 /** Songs that were removed leave the account's list, also when this page has not restored it yet. Resolves to those that
  *  nobody has any more: what others have brought stays theirs, and what they have from a library they can have again. */
 export async function dropFromLibrary(keys: ReadonlySet<string>): Promise<string[]> {
-  for (const key of keys) known.add(key)
-  const mine = record
-  const names = await idbKeys('meta', LIBRARY)
+  const [mine, seen] = [record, known]
   const gone = await _idbReq('meta', 'readwrite', async (meta) => {
+    const names = await meta.getAllKeys(keysFrom(LIBRARY))
     const records = await Promise.all(
       names.map(async (name) => [name, entriesOf(await meta.get(name))] as const),
     )
@@ -123,15 +139,28 @@ export async function dropFromLibrary(keys: ReadonlySet<string>): Promise<string
       if (stay.length < entries.length) await meta.put(stay, name)
     }
     if (brought.size) {
-      const out = new Set([...(((await meta.get(outOf(mine))) as string[]) ?? []), ...keys])
+      const out = new Set([...keysOf(await meta.get(outOf(mine))), ...keys])
       await meta.put(
         [...out].filter((key) => brought.has(key)),
         outOf(mine),
       )
     }
-    return [...keys].filter((key) => !brought.has(key))
+    const gone = [...keys].filter((key) => !brought.has(key))
+    await meta.put([...new Set([...keysOf(await meta.get(REMOVED)), ...gone])], REMOVED)
+    for (const key of keys) seen.delete(key)
+    return gone
   })
+  storeJson(REMOVED_NOW, [...keys])
+  store(REMOVED_NOW, null)
   songsRemoved(gone)
+  return gone
+}
+
+/** Those of the songs that another tab has removed, and nobody has imported again since. */
+export async function removedElsewhere(keys: readonly string[]) {
+  const listed = namesIn(await idbGet('meta', record))
+  const gone = keys.filter((key) => !listed.has(key))
+  for (const key of gone) known.delete(key)
   return gone
 }
 
@@ -139,17 +168,30 @@ async function writeLibrary(options?: IDBTransactionOptions) {
   const entries = ownEntries()
   // Another account may log in before it is written.
   const [name, seen] = [record, known]
-  for (const { key } of entries) seen.add(key)
-  keepSongs(entries.map(({ key }) => key))
   const all = await _idbReq(
     'meta',
     'readwrite',
     async (meta) => {
-      // What this page has never seen was added by another tab, or the restore could not read it: it stays.
       const before = await meta.get(name)
-      const others = Array.isArray(before) ? before.filter((entry) => entry?.key && !seen.has(entry.key)) : []
-      await meta.put([...entries, ...others], name)
-      return [...entries, ...others]
+      const there = namesIn(before)
+      const removed = keysOf(await meta.get(REMOVED))
+      // What another tab removes in this moment does not come back.
+      const stale = new Set(removed.filter((key) => seen.has(key) && !there.has(key)))
+      const mine = entries.filter(({ key }) => !stale.has(key))
+      const listed = new Set(mine.map(({ key }) => key))
+      // What this page has never seen was added by another tab, or the restore could not read it: it stays.
+      const isOthers = (entry?: SongLibraryEntry) =>
+        entry?.key && !listed.has(entry.key) && !seen.has(entry.key)
+      const others = Array.isArray(before) ? before.filter(isOthers) : []
+      await meta.put([...mine, ...others], name)
+      if (removed.some((key) => listed.has(key)))
+        await meta.put(
+          removed.filter((key) => !listed.has(key)),
+          REMOVED,
+        )
+      seen.clear()
+      for (const key of listed) seen.add(key)
+      return [...mine, ...others]
     },
     options,
   )

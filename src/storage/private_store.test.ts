@@ -40,13 +40,17 @@ const put = (key: string, text = 'song', oid = '') =>
 
 test('a stored song is found again at the next start, a broken-off one is not', async () => {
   expect(await put('50% a/b:c|4')).toBe(true)
-  const half = await (await _opfSongsDir())?.getFileHandle(_opfName('half|9'), { create: true })
+  const dir = await _opfSongsDir()
+  const begin = (key: string) => dir?.getFileHandle(_opfName(key), { create: true })
+  await begin('killed|9')
+  const half = await begin('half|9')
   // Another page is in the middle of it.
   const writing = await half?.createWritable()
   await writing?.write('half')
   for (const key of _opfList.keys()) noteHeld(key, null)
   await _opfScan()
-  await writing?.abort()
+  await writing?.close()
+  expect([await opfFile('killed|9'), await (await opfFile('half|9'))?.text()]).toEqual([null, 'half'])
   expect([..._opfList.keys()]).toEqual(['50% a/b:c|4'])
   expect(_dlCacheMap.get('50% a/b:c|4')).toEqual({ status: 'full' })
   expect(await (await opfFile('50% a/b:c|4'))?.text()).toBe('song')

@@ -64,7 +64,8 @@ export async function filesNow(): Promise<Set<string> | null> {
   }
 }
 
-/** Chromium's own files beside those that are being written. They stay behind when the browser is killed. */
+/** Chromium's own files beside those that are being written, which are empty until then. Both stay behind when the browser
+ *  is killed. */
 const UNFINISHED = '.crswap'
 const HOUR_MS = 3600_000
 
@@ -81,14 +82,11 @@ export async function _opfScan() {
     const read = async (name: string, handle: FileSystemHandle): Promise<[string, OpfListEntry] | null> => {
       const key = decodeURIComponent(name)
       const file = () => (handle as FileSystemFileHandle).getFile()
-      if (name.endsWith(UNFINISHED)) {
-        // Another page may be writing it. One that nobody writes any more only takes up room.
-        if (!importing || Date.now() - (await file()).lastModified > HOUR_MS) await dir.removeEntry(name)
-        return null
-      }
-      const size = metas.get(opfMetaKey(key))?.size || (await file()).size
-      // An empty file is what a writer leaves behind that never came to its end.
-      return size ? [key, { name, size }] : null
+      const size = !name.endsWith(UNFINISHED) && (metas.get(opfMetaKey(key))?.size || (await file()).size)
+      if (size) return [key, { name, size }]
+      // Another page may be writing it. What nobody writes any more only takes up room.
+      if (!importing || Date.now() - (await file()).lastModified > HOUR_MS) await dir.removeEntry(name)
+      return null
     }
     for await (const [name, handle] of dir.entries()) found.push(read(name, handle).catch(() => null))
     for (const one of await Promise.all(found)) {

@@ -2,43 +2,51 @@ import { idbDel, idbKeys } from '../core/db/db'
 import { copiesDeleted } from '../songs/events'
 import { _dlMetaKey, _lfMetaKey } from './chunks'
 import { noteCached } from './download_state'
-import { dropFromLibrary } from './library_record'
+import { dropFromLibrary, forgetRemoved, removedSongs } from './library_record'
 import { dropFiles, opfMetaKey } from './private_store'
-import { keepSongs, removedSongs } from './removed_notes'
 import { noteHeld } from './whereabouts'
 
 /** The song that a key of the store `files` belongs to, when it is that of a chunk: `lf:song:0`, `dl:song:0`, or
  *  `song.s0` of older versions. */
 const songOf = (key: string) => /^(?:lf|dl):(.*):\d+$/s.exec(key)?.[1] ?? /^(.*)\.s\d+$/s.exec(key)?.[1]
 
-/** Deletes everything that would bring these songs back at the next start, but for the bytes that somebody else has, too.
- *  The more there are, the less each takes. What another page still uses stays noted, and goes later. `letGo`: until
- *  then the player reads from them. */
-export async function deleteSongs(removed: readonly string[], letGo?: Promise<void>) {
-  if (!removed.length) return
-  const keys = await dropFromLibrary(new Set(removed))
+let deleting: Promise<unknown> = Promise.resolve()
+/** What was removed is gone, or waits for the next start. A song that comes again is stored after that. */
+export const removalsDone = () => deleting
+
+/** The songs leave the list at once. Resolves when nothing of them is stored any more, but for what somebody else has, too.
+ *  `letGo`: until then the player reads from them. */
+export function deleteSongs(removed: readonly string[], letGo?: Promise<void>) {
+  const listed = dropFromLibrary(new Set(removed))
+  const work = Promise.all([listed, letGo, deleting]).then(finishRemovals)
+  deleting = work.catch(() => {})
+  return work
+}
+
+/** Deletes everything that would bring removed songs back at the next start. The more there are, the less each takes. What
+ *  another page still uses goes later. */
+export async function finishRemovals() {
+  const keys = await removedSongs()
+  if (!keys.length) return
   const gone = new Set(keys)
-  keepSongs(removed.filter((key) => !gone.has(key)))
-  await letGo
-  const files = (await idbKeys('files')).filter((key) => gone.has(key) || gone.has(songOf(key) ?? ''))
-  // One that was imported anew meanwhile is no longer meant.
-  const noted = new Set(removedSongs())
-  const meant = (key: string) => noted.has(key) || noted.has(songOf(key) ?? '')
-  await idbDel('files', files.filter(meant))
-  const left = keys.filter((key) => noted.has(key))
+  const files = await idbKeys('files')
+  await idbDel(
+    'files',
+    files.filter((key) => gone.has(key) || gone.has(songOf(key) ?? '')),
+  )
   const records = new Set(await idbKeys('meta'))
   const forget = (named: string[]) =>
     idbDel(
       'meta',
       named.filter((key) => records.has(key)),
     )
-  await forget(left.flatMap((key) => [_dlMetaKey(key), _lfMetaKey(key)]))
-  const done = await dropFiles(left)
+  await forget(keys.flatMap((key) => [_dlMetaKey(key), _lfMetaKey(key)]))
+  const done = await dropFiles(keys)
   await forget(done.map(opfMetaKey))
   for (const key of done) {
     noteCached(key, null)
     noteHeld(key, null)
   }
   copiesDeleted(done)
-  keepSongs(done)
+  await forgetRemoved(new Set(done))
 }

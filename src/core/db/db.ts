@@ -142,14 +142,17 @@ export const idbDel = (store: StoreName, keys: readonly string[]): Promise<void>
     await Promise.all(keys.map((key) => s.delete(key)))
   })
 
+/** All keys that begin with the prefix. */
+export const keysFrom = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uffff`)
+
 /** The keys of a store in order; with a prefix, only those that begin with it. */
 export const idbKeys = (store: StoreName, prefix = ''): Promise<string[]> =>
-  _idbReq(store, 'readonly', (s) => s.getAllKeys(IDBKeyRange.bound(prefix, `${prefix}\uffff`)))
+  _idbReq(store, 'readonly', (s) => s.getAllKeys(keysFrom(prefix)))
 
 /** Keys and values whose keys begin with the prefix. */
 export const idbEntries = <T = unknown>(store: StoreName, prefix: string): Promise<[string, T][]> =>
   _idbReq(store, 'readonly', async (s) => {
-    const range = IDBKeyRange.bound(prefix, `${prefix}\uffff`)
+    const range = keysFrom(prefix)
     const [keys, values] = await Promise.all([s.getAllKeys(range), s.getAll(range)])
     return keys.map((key, i) => [key, values[i] as T])
   })

@@ -6,8 +6,7 @@ import { listChanged, songsUnlisted } from '../../songs/events'
 import { forgetMarks } from '../../songs/favourites'
 import { _plKey } from '../../songs/key'
 import { _plIdx, _plItems, currentItem, type PlaylistItem, setItems } from '../../songs/list'
-import { dropFromLibrary, takenOut } from '../../storage/library_record'
-import { noteRemoved, REMOVED, removedSongs } from '../../storage/removed_notes'
+import { REMOVED_NOW, removedElsewhere, takenOut } from '../../storage/library_record'
 import { deleteSongs } from '../../storage/removed_songs'
 import { listSettled } from '../../storage/restore'
 import { endMix } from '../crossfade/mix'
@@ -26,10 +25,7 @@ const FADE_MS = 185
 
 /** The list is without them at once. Resolves when nothing of them is stored any more, or only for others who have brought
  *  them, too; rejects when the device's database refuses. Should the page close first, the next start finishes it. */
-export async function removeSongs(keys: readonly string[]) {
-  noteRemoved(keys)
-  await deleteSongs(keys, takeOut(new Set(keys), true))
-}
+export const removeSongs = (keys: readonly string[]) => deleteSongs(keys, takeOut(new Set(keys), true))
 
 /** Takes the songs out of the list. Resolves when the player reads from none of them. */
 function takeOut(keys: ReadonlySet<string>, goOn: boolean): Promise<void> {
@@ -94,12 +90,10 @@ async function takeOthers() {
 
 export function startRemoveSongs() {
   whoseChanged.on(takeOthers)
-  // This tab would write them into the library again.
-  onStoredElsewhere([REMOVED], (value) => {
-    const removed = new Set<string>(value ? JSON.parse(value) : removedSongs())
+  onStoredElsewhere([REMOVED_NOW], async (value) => {
+    const removed = new Set<string>(value && JSON.parse(value))
     const here = _plItems.map(_plKey).filter((key) => removed.has(key))
-    if (!here.length) return
-    void takeOut(new Set(here), isPlaying())
-    void dropFromLibrary(new Set(here)).catch(() => {})
+    const gone = here.length ? await removedElsewhere(here) : []
+    if (gone.length) void takeOut(new Set(gone), isPlaying())
   })
 }

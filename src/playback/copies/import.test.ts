@@ -118,7 +118,9 @@ test('a big song goes into chunks where files cannot be written, and counts as f
   // With room again, the same file is no double.
   vi.restoreAllMocks()
   await _plImportLocalFiles([file('more.flac', 25 * MIB), file('small.mp3')])
-  expect(status()).toMatch('已重新导入 1 首本地歌曲 · 跳过 1 首重复')
+  expect(status()).toMatch(
+    '已重新导入 1 首本地歌曲 · 跳过 1 首重复 · 曲库共 5 首 · 除没能存进本机的 1 首，下次打开还在',
+  )
   expect([..._opfList.keys()]).toEqual([`more|${25 * MIB}`])
 
   // Nor is one that somebody else has brought to this device: now both have it.

@@ -94,6 +94,8 @@ export async function _plImportLocalFiles(list: Iterable<File>) {
     })
     // The user knows what has happened.
     if (!allHere) return
+    // Also from before: the disk was full, or the browser had cleared them away.
+    const unsafe = _plItems.filter(isUnsafe).length
     const head = added.length
       ? `已保存 ${added.length} 首本地歌曲${note(again.length, `、重新导入 ${again.length} 首`)}`
       : `已重新导入 ${again.length} 首本地歌曲`
@@ -102,7 +104,9 @@ export async function _plImportLocalFiles(list: Iterable<File>) {
         ? `⚠️ 已添加 ${fresh.length} 首，其中 ${failed} 首没能存进本机（内存/空间不足）：重开 App 后这几首要重新导入`
         : `● ${head}${note(doubles, ` · 跳过 ${doubles} 首重复`)}` +
             note(empty, ` · ${empty} 个 0 字节文件已跳过（先下载到本机）`) +
-            ` · 曲库共 ${_plItems.length} 首 · 下次打开还在${await warnOnce()}`,
+            ` · 曲库共 ${_plItems.length} 首 · ` +
+            note(unsafe, `除没能存进本机的 ${unsafe} 首，`) +
+            `下次打开还在${await warnOnce()}`,
     )
   } catch (error) {
     setStatus(`⚠️ 曲库保存失败（本次仍可播放）：${(error as Error).message || error}`)

@@ -78,7 +78,7 @@ export async function makeGood(): Promise<boolean> {
   await saveLibrary().catch(() => {})
   const failed = await whileImporting(() => storeAll(again))
   for (const item of lost) item.kept = 'lost'
-  await saveLibrary().catch(() => {})
+  await saveLibrary({ durability: 'strict' }).catch(() => {})
   listChanged()
   const why = byUser ? '网站数据被清除' : '磁盘空间不足'
   setStatus(

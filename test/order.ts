@@ -1,0 +1,75 @@
+// What a listener has in mind: the songs that he has chosen, in their order, and where in it the music stands. It stays there
+// while others stand in for songs that cannot be heard.
+
+interface Heard {
+  song: string
+  /** When. */
+  at: number
+}
+
+export class Order {
+  /** Where the music may stand. Most often that is one place, the song of the order that was heard last; none at all means
+   *  anywhere. */
+  places: string[] = []
+  /** What was heard of it, and where in that a round may have begun: the last song of the one before may count as its first,
+   *  or come again. */
+  private heard: Heard[] = []
+  private rounds: number[] = [0]
+
+  /** `isSure`: since that moment everybody could know that the song is there. */
+  constructor(
+    public names: string[],
+    readonly isSure: (name: string, since: number) => boolean,
+    ...places: string[]
+  ) {
+    this.places = places
+  }
+
+  /** Songs that surely can be heard. */
+  sure(now: number) {
+    return this.names.filter((name) => this.isSure(name, now))
+  }
+
+  isNew = () => !this.heard.length
+
+  /** Whether a song that can be heard stands before this one, wherever the music stood. */
+  leavesOut(song: string, now: number) {
+    const { names, places } = this
+    const twice = [...names, ...names]
+    return (
+      places.length > 0 &&
+      places.every((place) => {
+        const from = names.indexOf(place) + 1
+        return twice.slice(from, twice.indexOf(song, from)).some((name) => this.isSure(name, now))
+      })
+    )
+  }
+
+  private has = (from: number, name: string) => this.heard.slice(from).some(({ song }) => song === name)
+
+  /** Whether the song was heard in this round, and others still have to come that could be heard all the while. */
+  repeats(song: string) {
+    return this.heard.length > 0 && !this.roundsWith(song).length
+  }
+  private roundsWith(song: string) {
+    const { heard, rounds, names, has } = this
+    const isDone = (from: number) =>
+      names.every((name) => has(from, name) || !this.isSure(name, heard[from]?.at ?? 0))
+    const last = heard.length - 1
+    const next = rounds.some(isDone) ? [last, ...(song === heard[last]?.song ? [] : [last + 1])] : []
+    return [...rounds.filter((from) => !has(from, song)), ...next]
+  }
+
+  /** The song is heard. `byHand`: the user has chosen it, and may begin a round with it. */
+  hears(song: string, now: number, byHand: boolean) {
+    if (!this.names.includes(song)) return
+    const { heard, rounds, places } = this
+    if (heard.length)
+      this.rounds = byHand
+        ? [...new Set([...rounds, ...this.roundsWith(song), heard.length])]
+        : this.roundsWith(song)
+    heard.push({ song, at: now })
+    // The only one that can be heard may also have stood in for the others.
+    this.places = byHand || this.sure(now).length > 1 ? [song] : [...new Set([...places, song])]
+  }
+}

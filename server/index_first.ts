@@ -1,11 +1,12 @@
-import { createReadStream } from 'node:fs'
-import { open } from 'node:fs/promises'
+import { closeSync, openSync, readSync } from 'node:fs'
 
 // Many MP4 files have their index behind the sound. A decoder that comes to it last decodes all of that at once, and an
 // hour takes three gigabytes. So it gets the index first, as if the file had been written that way.
 
 /** No song's index is as long, bytes. */
 const LONGEST = 64 << 20
+/** Bytes that a decoder gets at once. */
+const PIECE = 1 << 18
 const PARENTS = /^(moov|trak|mdia|minf|stbl)$/
 
 /** Tells the index that what lay in front of it, up to `place`, lies further back by its own length. */
@@ -30,41 +31,54 @@ function move(boxes: Buffer, place: number, length: number) {
   }
 }
 
+/** Waits for the drive. Should that hang, it keeps this thread, and none of those that the page needs. */
+export function readAt(file: number, start: number, length: number) {
+  const room = Buffer.alloc(length)
+  return room.subarray(0, readSync(file, room, 0, length, start))
+}
+
 /** The index as it would stand behind the file's first box, where that ends, and where the index lies; nothing for other
  *  files. */
-async function indexOf(path: string) {
-  const file = await open(path)
-  try {
-    let first = 0
-    for (let at = 0; ; ) {
-      const { buffer: head, bytesRead } = await file.read(Buffer.alloc(16), 0, 16, at)
-      const kind = head.toString('latin1', 4, 8)
-      const size = head.readUInt32BE(0)
-      const length = size === 1 ? Number(head.readBigUInt64BE(8)) : size
-      if (bytesRead < 8 || length < 8 || (!at && kind !== 'ftyp')) return
-      if (kind === 'moov') {
-        if (length > LONGEST) return
-        const { buffer: index } = await file.read(Buffer.alloc(length), 0, length, at)
-        move(index, at, length)
-        return { first, index, place: at }
-      }
-      first ||= length
-      at += length
+function indexOf(file: number) {
+  let first = 0
+  for (let at = 0; ; ) {
+    const head = readAt(file, at, 16)
+    if (head.length < 16) return
+    const kind = head.toString('latin1', 4, 8)
+    const size = head.readUInt32BE(0)
+    const length = size === 1 ? Number(head.readBigUInt64BE(8)) : size
+    if (length < 8 || (!at && kind !== 'ftyp')) return
+    if (kind === 'moov') {
+      if (length > LONGEST) return
+      const index = readAt(file, at, length)
+      move(index, at, length)
+      return { first, index, place: at }
     }
-  } finally {
-    await file.close()
+    first ||= length
+    at += length
   }
 }
 
 /** A song's bytes, piece by piece, for a decoder. */
 export async function* bytesOf(path: string): AsyncGenerator<Buffer> {
-  const stretch = (start = 0, end = Infinity) =>
-    createReadStream(path, { start, end: end - 1, highWaterMark: 1 << 18 })
-  const found = await indexOf(path)
-  if (!found) return yield* stretch()
-  const { first, index, place } = found
-  yield* stretch(0, first)
-  yield index
-  if (place > first) yield* stretch(first, place)
-  yield* stretch(place + index.length)
+  const file = openSync(path, 'r')
+  function* stretch(start = 0, end = Number.POSITIVE_INFINITY) {
+    for (let at = start; at < end; ) {
+      const part = readAt(file, at, Math.min(PIECE, end - at))
+      if (!part.length) return
+      yield part
+      at += part.length
+    }
+  }
+  try {
+    const found = indexOf(file)
+    if (!found) return yield* stretch()
+    const { first, index, place } = found
+    yield* stretch(0, first)
+    yield index
+    yield* stretch(first, place)
+    yield* stretch(place + index.length)
+  } finally {
+    closeSync(file)
+  }
 }

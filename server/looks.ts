@@ -85,15 +85,17 @@ export function createLooks({ list, drive, files, refresh }: Parts) {
         await (isComplete || running)
         return (await drive.isHere()) || looked
       }
-      const enough = needsAll ? looked : known()
-      if (await Promise.race([enough, looked, wait(LONGEST)])) return
+      const enough = needsAll ? Promise.all([known(), looked]) : known()
+      // The drive, when it hangs, says so first.
+      if (await Promise.race([enough, looked, wait(LONGEST + 500)])) return
       // A first look at a large folder goes on: the songs that it has found by now.
       if (needsAll && !files.lyrics()) throw new Refusal(503, '服务器正忙，请稍后再试')
       if (isComplete ? !needsAll : !list.all().length) throw away()
     },
     /** Refuses while the drive is away: what is written then lands beneath it. */
     async check() {
-      if (!(await Promise.race([drive.isHere(), tooLong()]))) await Promise.race([look(), tooLong()])
+      const late = tooLong()
+      if (!(await Promise.race([drive.isHere(), late]))) await Promise.race([look(), late])
     },
   }
 }

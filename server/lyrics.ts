@@ -1,8 +1,7 @@
-import { readFile } from 'node:fs/promises'
 import type { LyricCandidate } from '../protocol/recognition'
 import type { Reader } from './jobs'
 import { few, queue } from './limits'
-import { decode, plain, type Sheet, stem } from './reading'
+import { plain, type Sheet, stem } from './reading'
 import type { Song } from './song'
 import type { Songs } from './songs'
 
@@ -28,9 +27,6 @@ export function createLyrics(songs: Songs, read: Reader) {
   let sheets = new Map<string, Sheet>()
   /** The files as they were when they were read. */
   const marks = new WeakMap<Sheet, string>()
-
-  /** To be shown: not what a link has put in its place since. */
-  const readOwn = async (path: string) => decode(await readFile(await songs.pathOf({ path })))
 
   /** Reads what is new. Whoever asks meanwhile waits, and finds it read. */
   const updating = queue()
@@ -64,9 +60,12 @@ export function createLyrics(songs: Songs, read: Reader) {
   const atOnce = few(4)
   const candidates = (found: Sheet[]) =>
     atOnce(async () => {
+      const best = found.slice(0, MOST_CANDIDATES)
+      const paths = best.map(({ path }) => path)
+      const texts = await read('texts', songs.root, paths)
       const list: LyricCandidate[] = []
-      for (const { cid, path, title, artist, duration } of found.slice(0, MOST_CANDIDATES)) {
-        const lrc = await readOwn(path).catch(() => '')
+      for (const [i, { cid, title, artist, duration }] of best.entries()) {
+        const lrc = texts[i]
         if (lrc) list.push({ cid, title, artist, source: 'local', duration, recommended: !list.length, lrc })
       }
       return list

@@ -135,7 +135,7 @@ export function createSongFiles(root: string, read: Reader, drive: Drive) {
     /** Whether the folders are where they were: a mount point belongs to another drive. */
     async isSameDrive() {
       for (const [path, folder] of folders) {
-        const now = await stat(join(root, path)).catch(() => undefined)
+        const now = await drive.inTurn(() => stat(join(root, path))).catch(() => undefined)
         if (now ? now.dev !== folder.drive : !path) return false
       }
       return true

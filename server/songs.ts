@@ -31,7 +31,7 @@ export function createSongs(root: string, store: Store, read: Reader, follow: Fo
   const drive = createDrive(root, list)
   const files = createSongFiles(root, read, drive)
   const looks = createLooks({ list, drive, files, refresh })
-  const { isThere, pathOf } = drive
+  const { inTurn, ask, isThere, pathOf } = drive
 
   const recording = queue()
   /** Nobody is answered meanwhile. Where another program has changed all songs, half of the time is for the others. */
@@ -101,17 +101,22 @@ export function createSongs(root: string, store: Store, read: Reader, follow: Fo
     /** Takes in a song that was sent. `part` is its file, complete and on the same drive. */
     async add(part: string, id: string, name: string) {
       const path = `${UPLOADS}/${id}`
-      const stats = await lstat(part)
-      await list.add({ id, name, path, size: stats.size, mark: markOf(stats) }, async () => {
-        await rename(part, join(root, path))
-        await keepNames(join(root, UPLOADS))
-      })
+      const stats = await inTurn(() => lstat(part))
+      await list.add({ id, name, path, size: stats.size, mark: markOf(stats) }, () =>
+        inTurn(async () => {
+          await rename(part, join(root, path))
+          await keepNames(join(root, UPLOADS))
+        }),
+      )
     },
     /** Deletes a song's file too. */
     async remove(song: Song) {
       // Else it would come back with a drive that is away for a moment.
       if (!(await isThere(song.path))) await looks.check()
-      if (await isThere(song.path)) await rm(await pathOf(song))
+      if (await isThere(song.path)) {
+        const file = await pathOf(song)
+        await inTurn(() => rm(file))
+      }
       list.remove(song)
     },
     rename: list.rename,
@@ -122,7 +127,8 @@ export function createSongs(root: string, store: Store, read: Reader, follow: Fo
     version: list.version,
     lyrics: () => files.lyrics() ?? [],
     pathOf,
-    answers: drive.answers,
+    inTurn,
+    ask,
     root,
   }
 }

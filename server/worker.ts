@@ -1,10 +1,11 @@
 // Decodes sound away from the thread that answers requests. One job, then the thread ends and its memory is free.
-import { open, readFile, rename, writeFile } from 'node:fs/promises'
+import { closeSync, openSync } from 'node:fs'
+import { readFile, rename, writeFile } from 'node:fs/promises'
 import { parentPort, workerData } from 'node:worker_threads'
 import { decodeChunked } from 'audio-decode/stream'
 import audioType from 'audio-type'
 import { BANDS, createTable, FPS, HEAD } from './bands'
-import { bytesOf } from './index_first'
+import { bytesOf, readAt } from './index_first'
 import { DECODED, type Found, type Job, type TableFile } from './jobs'
 import { listener } from './match'
 import { eachSketch } from './sketches'
@@ -16,11 +17,13 @@ const LIKELY = 5
 
 type Sound = AsyncGenerator<{ channelData: Float32Array[]; sampleRate: number }>
 
-async function headOf(file: string) {
-  const handle = await open(file)
-  const { buffer, bytesRead } = await handle.read(Buffer.alloc(65_536), 0, 65_536, 0)
-  await handle.close()
-  return buffer.subarray(0, bytesRead)
+function headOf(path: string) {
+  const file = openSync(path, 'r')
+  try {
+    return readAt(file, 0, 65_536)
+  } finally {
+    closeSync(file)
+  }
 }
 
 function decode(source: AsyncIterable<Uint8Array>, head: Uint8Array): Sound {
@@ -40,7 +43,7 @@ async function framesOf(sound: Sound, isRecording = false) {
 }
 
 async function makeTable(file: string, out: string) {
-  const frames = await framesOf(decode(bytesOf(file), await headOf(file)))
+  const frames = await framesOf(decode(bytesOf(file), headOf(file)))
   if (!frames.length) throw new Error('There is no sound in it.')
   const head = Buffer.alloc(HEAD)
   head.writeUInt32LE(frames.length / BANDS, 0)

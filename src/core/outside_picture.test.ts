@@ -21,6 +21,7 @@ test('machines in the house are not asked, except the one that the page comes fr
     '127.0.0.2',
     '3232235777',
     '[::1]',
+    '[::ffff:192.168.1.1]',
     '[fd00::1]',
     'router',
     'nas.local',

@@ -94,6 +94,7 @@ async function show(asked: ReturnType<typeof askData>) {
     if (!isSame) renderSongs(songs)
   } catch (error) {
     toast(`加载失败：${why(error)}`, true)
+    badge('bTick', why(error))
   }
   void loadAddr(DATA?.address)
   void loadPair()

@@ -31,6 +31,7 @@ export const KINDS = [
   'part', // in the official library, and its beginning here
   'cloud', // in the official library
   'home', // in the user's own one
+  'anew', // in the official library, which was set up anew and has it under another id
   'removed', // no longer in the library that still lists it
   'broken', // here, but it is no music
 ] as const
@@ -50,7 +51,7 @@ export function isToBeHad({ name, dirFile }: PlaylistItem) {
   if (kind === 'own' || kind === 'stored') return true
   if (kind === 'drive') return world.drive
   if (kind === 'home') return world.home === 'there'
-  if (kind === 'part' || kind === 'cloud') return world.official === 'there'
+  if (kind === 'part' || kind === 'cloud' || kind === 'anew') return world.official === 'there'
   // What is streamed since its drive was away is looked for there at the next start of the page.
   return kind === 'both' && ((world.drive && !!dirFile) || world.official === 'there')
 }
@@ -106,9 +107,14 @@ export function entry(kind: Kind, i: number): PlaylistItem {
 
 const libraryAt = (address: string) => (address.startsWith(HOME) ? world.home : world.official)
 
+/** So begin the ids of a library that was set up anew. */
+const AGAIN = 'again-'
+const isUnknown = (id: string) => /^(removed|anew)/.test(id)
+
 const files = new Map<string, string>()
 function find(address: string): Feed | null {
-  const name = files.get(address) ?? new URL(address, location.href).searchParams.get('id') ?? ''
+  const id = files.get(address) ?? new URL(address, location.href).searchParams.get('id') ?? ''
+  const name = id.replace(AGAIN, '')
   const kind = kindOf(name)
   const isFile = address.startsWith('blob:')
   if (!name || (isFile && !files.has(address))) return null
@@ -116,7 +122,7 @@ function find(address: string): Feed | null {
     name,
     seconds: isFile && kind === 'part' ? PART * SONG_S : SONG_S,
     now() {
-      if (kind === 'broken' || kind === 'removed') return 'refuses'
+      if (kind === 'broken' || isUnknown(id)) return 'refuses'
       if (isFile) return world.drive || !['drive', 'both'].includes(kind) ? 'gives' : 'refuses'
       const state = libraryAt(address)
       return state === 'there' ? 'gives' : state === 'hangs' ? 'hangs' : 'refuses'
@@ -128,6 +134,13 @@ function find(address: string): Feed | null {
 
 /** When it was asked. */
 const questions: number[] = []
+
+/** A long list takes its time. */
+const LIST_MS = 5000
+const list = () => ({
+  ok: true,
+  items: KINDS.map((_, i) => ({ id: `${AGAIN}anew${i}`, name: `anew${i}`, size: 1 })),
+})
 
 /** One that comes at once: the browser's own takes real time. */
 const bodyOf = (text: string) =>
@@ -146,17 +159,20 @@ function answer(input: RequestInfo | URL, { signal }: RequestInit = {}): Promise
     signal?.addEventListener('abort', () => reject(new DOMException('', 'AbortError')))
     const say = (status: number, type: string, text: string) =>
       resolve(new Response(bodyOf(text), { status, headers: { 'content-type': type } }))
-    setTimeout(() => {
-      if (state === 'hangs') return
-      // Without addresses the page goes by those that it knows.
-      if (state === 'refuses' || /config|health/.test(pathname)) reject(new TypeError('Failed to fetch'))
-      else if (state === 'gone') say(502, 'text/html', '')
-      else if (state === 'login') say(200, 'text/html', '<form>')
-      else if (pathname.endsWith('/list')) say(200, 'application/json', '{"ok":true,"items":[]}')
-      else if (kindOf(searchParams.get('id') ?? '') === 'removed')
-        say(404, 'application/json', '{"error":"没有这首歌"}')
-      else say(206, 'audio/mpeg', 'x')
-    }, 30)
+    setTimeout(
+      () => {
+        if (state === 'hangs') return
+        // Without addresses the page goes by those that it knows.
+        if (state === 'refuses' || /config|health/.test(pathname)) reject(new TypeError('Failed to fetch'))
+        else if (state === 'gone') say(502, 'text/html', '')
+        else if (state === 'login') say(200, 'text/html', '<form>')
+        else if (pathname.endsWith('/list')) say(200, 'application/json', JSON.stringify(list()))
+        else if (isUnknown(searchParams.get('id') ?? ''))
+          say(404, 'application/json', '{"error":"没有这首歌"}')
+        else say(206, 'audio/mpeg', 'x')
+      },
+      pathname.endsWith('/list') ? LIST_MS : 30,
+    )
   })
 }
 

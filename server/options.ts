@@ -26,7 +26,7 @@ function readOptions() {
       },
     }).values
   } catch (error) {
-    return stop((error as Error).message)
+    return stop(`${(error as Error).message}\nOptions follow two dashes: npm start -- --music folder`)
   }
 }
 const { env } = process

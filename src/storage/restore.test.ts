@@ -167,6 +167,8 @@ test('songs that were safe once stay in the list when the browser has cleared th
   for (const name of ['bad record', 'bad one too'])
     await idbPut('meta', `lf:${name}|10`, { name, size: 10, chunks: 1 })
   await restart()
+  // Should all of the database go next time.
+  expect(localStorage.zv_own_songs).toBe('3')
   expect(_zvDialogEl?.textContent).toContain('浏览器清除了本机的 1 首歌（磁盘空间不足）')
   _dialogClose()
   const kept = () => _plItems.map((item) => [item.name, isWholeHere(item), item.kept])

@@ -149,9 +149,10 @@ async function restoreSongs(before: Set<PlaylistItem>, isLogin: boolean, private
   if (lostBefore && !coming) {
     // Where not even the record was written again, only their number is known.
     cleared = cleared + unfinished.length || ownSongs() - items.filter(isWholeHere).length
-    noteOwnSongs(items)
     databaseKnown()
   }
+  // Early: a browser that is killed has written only what it was told in the first seconds.
+  if (!coming) noteOwnSongs(items)
   if (cleared > 0) tellCleared(cleared)
   else if (unfinished.length && !coming) tellUnfinished(unfinished.map(({ key }) => nameOfKey(key)))
   void afterwards(stock, items, mine).catch((error) => fault('restore', error))

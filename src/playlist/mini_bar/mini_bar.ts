@@ -93,7 +93,8 @@ export function startMiniBar() {
   }
 
   hooks.coveredFoot = () => {
-    if (document.body.classList.contains('zv-immersive')) return null
+    // In a broadcast lines keep their place, whenever the bar comes and goes.
+    if (document.body.classList.contains('zv-immersive') && !hooks.liveCapture?.()) return null
     place ??= measure()
     return place
   }

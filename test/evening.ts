@@ -38,6 +38,8 @@ export const KINDS = [
 export type Kind = (typeof KINDS)[number]
 
 const HOME = 'http://192.168.1.9:8000'
+/** Libraries by their ids; the first place is this device. */
+export const PLACES = [undefined, 'official', `c:${HOME}`]
 /** What a library does. */
 export const STATES = ['there', 'refuses', 'hangs', 'gone', 'login'] as const
 type State = (typeof STATES)[number]
@@ -136,7 +138,7 @@ function find(address: string): Feed | null {
 const questions: number[] = []
 
 /** A long list takes its time. */
-const LIST_MS = 5000
+const LIST_MS = 10_000
 const list = () => ({
   ok: true,
   items: KINDS.map((_, i) => ({ id: `${AGAIN}anew${i}`, name: `anew${i}`, size: 1 })),

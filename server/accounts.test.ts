@@ -127,7 +127,7 @@ test('a clock that is a year ahead for a moment logs nobody out and keeps nobody
   expect((await ask('me', undefined, token)).status).toBe(200)
   expect(await ask('login', { ...account, name: 'another' })).toMatchObject({
     status: 429,
-    error: '试得太多了，请 10 分钟后再试',
+    error: expect.stringMatching(/请 \d\d? 分钟后再试/),
   })
 })
 

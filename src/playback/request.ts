@@ -6,8 +6,8 @@ export interface PlayOptions {
   tap?: boolean
   /** Nobody asked for this song: the one before it ended or failed. */
   auto?: boolean
-  /** A step back led to it. */
-  back?: boolean
+  /** Nobody asked for just this song. Should it not be to be had: plays another one, and tells whether it did. */
+  otherwise?: (missing: PlaylistItem) => boolean
   /** The second at which the song goes on. */
   at?: number
 }

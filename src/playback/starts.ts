@@ -25,6 +25,7 @@ import { startStream } from './sources/worker'
 import { _startupRestore } from './copies/start_library'
 import { startStatistics } from './heard/statistics'
 import { startTimer } from './by_itself/timer'
+import { startTransport } from './transport'
 import { startWakeLock } from './going_on/wake_lock'
 
 export const playbackStarts = {
@@ -43,6 +44,7 @@ export const playbackStarts = {
   startElementEvents,
   startCrossfade,
   startSleep, // after the element's events: it hears of an end when the song has had its way
+  startTransport,
   startReach,
   startErrors,
   startFailing,

@@ -77,8 +77,17 @@ const isAway = (dir: Handle) =>
       () => true,
     )
 
+/** Whether the folder has answered, and may be read: then its other songs can be heard, too. */
+export const folderAnswered = event<boolean>('folderAnswered')
+
 /** The file of a song of the folder; 'locked' when the user has to allow it first, 'away' when there is no folder now. */
 export async function folderFile(name: string, ask = false): Promise<File | 'locked' | 'away' | null> {
+  const found = await look(name, ask)
+  folderAnswered(typeof found !== 'string')
+  return found
+}
+
+async function look(name: string, ask: boolean) {
   const dir = _dirHandle
   if (!dir || !(await folderAllowed(ask))) return 'locked'
   const file = (await dir.getFileHandle(name).catch(() => null))?.getFile().catch(() => null)

@@ -50,7 +50,8 @@ export const isHere = (item: PlaylistItem) => !!item.file?.size || isStored(item
 export const isWholeHere = (item: PlaylistItem) => (!!item.file?.size && !item.partial) || isStored(item)
 
 /** Whether the user's own folder has the song, and nothing else here: that file is no copy of ours to delete. */
-export const isInFolder = (item: PlaylistItem) => !!item.dirFile && !held.has(_plKey(item))
+export const isInFolder = (item: PlaylistItem) =>
+  !!item.dirFile && !item.idbKey && !item.lfKey && item.kept !== 'here' && !held.has(_plKey(item))
 
 /** Whether there is a place to look for the song's bytes. They may be gone from there. */
 export const hasPlace = ({ opfKey, idbKey, lfKey, dirFile }: PlaylistItem) =>

@@ -4,8 +4,8 @@ import { _plLikedKeys } from '../../songs/favourites'
 import { _plKey } from '../../songs/key'
 import { _plItems, type PlaylistItem, playMode, setPlayMode } from '../../songs/list'
 import { _zvCountOf, _zvPlayCounts } from '../heard/statistics'
-import { firstStartable } from '../startable'
-import { _plSrcPlayKey, setSrcKeys } from '../transport'
+import { best, songsOf } from '../reach'
+import { _plSrcPlayKey, playInstead, setSrcKeys } from '../transport'
 
 // Thirty songs for today: what the user plays and likes, what was not heard for long, and a little chance that stays the
 // same until midnight.
@@ -59,7 +59,8 @@ export function _zvDailyMix(n = 30): (Scored & { plays: number; days: number })[
 export function playInOrder(keys: readonly string[]) {
   if (playMode() === 'one') setPlayMode('loop')
   setSrcKeys(keys, true)
-  _plSrcPlayKey(firstStartable(keys) || (keys[0] ?? ''))
+  const first = best(songsOf(keys))
+  _plSrcPlayKey(first ? _plKey(first) : (keys[0] ?? ''), { otherwise: (missing) => playInstead(missing) })
 }
 
 /** Plays today's songs; tells how many. */

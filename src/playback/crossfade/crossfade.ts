@@ -15,7 +15,7 @@ import { whatFollows } from '../next/what_follows'
 import { currentSource } from '../player'
 import { isJumping, songLength, songTime } from '../position'
 import { rateChanged } from '../rate'
-import { _plFindItemByKey } from '../startable'
+import { _plFindItemByKey } from '../reach'
 import { _plNext, _plNextPeekKey } from '../transport'
 import { cross, QUIET, ramp, tapPlayer, wire } from './graph'
 import {

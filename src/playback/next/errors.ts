@@ -10,6 +10,7 @@ import { _plPlay } from '../play'
 import { currentSource, give } from '../player'
 import { playerTime } from '../position'
 import type { Failure } from '../sources/source'
+import { playInstead } from '../transport'
 import { _zvSkipBadNote, _zvSkipBadOn } from './auto_skip'
 import { libraryFailed } from './failing'
 
@@ -56,7 +57,8 @@ function useStored(item: PlaylistItem, at: number) {
   return true
 }
 
-const playAnew = (at: number) => _plPlay(_plIdx, { auto: true, at })
+const playAnew = (at: number) =>
+  _plPlay(_plIdx, { auto: true, at, otherwise: (missing) => playInstead(missing) })
 
 let silence = 0
 

@@ -3,6 +3,7 @@ import { tone } from '../../../test/tone'
 import { type RealtimeChain, setChain } from '../../audio/chain'
 import { playerAudio, startElement } from '../../audio/element'
 import { setSource } from '../../audio/features'
+import { idbGet } from '../../core/db/db'
 import { part } from '../../core/markup'
 import { startStatus } from '../../core/status/status'
 import { setOnlineList } from '../../online/cloud_rows'
@@ -17,6 +18,8 @@ import { _plIdx, _plItems, type PlaylistItem, setIdx, setItems, setPlayMode } fr
 import { startPanel } from '../panel/panel'
 import { startRender } from '../render'
 import { startMiniBar } from './mini_bar'
+
+vi.mock('../../core/db/db', { spy: true })
 
 const song = (name: string): PlaylistItem => {
   const file = tone(name, 1)
@@ -130,6 +133,7 @@ test('a far or a fast swipe plays the neighbour, anything less springs back', ()
 })
 
 test('a song whose bytes are on their way is on the card at once', async () => {
+  vi.mocked(idbGet).mockReturnValue(new Promise(() => {}))
   setItems([song('A'), { name: 'B', size: 5, idbKey: 'nowhere' }, song('C')], 0)
   listChanged()
   swipe(-80)

@@ -3,13 +3,14 @@ import { _specSrc } from '../../audio/spectrum_mode'
 import { hold, type LetGo } from '../../core/long_press'
 import { part } from '../../core/markup'
 import { setStatus } from '../../core/status/status'
+import type { OnlineItem } from '../../online/rows'
 import { _plPause, isPlaying } from '../../playback/fades'
 import { _rtBgResumeAt } from '../../playback/going_on/background'
 import { _rtBgPending, restoring, songOnItsWay } from '../../playback/going_on/interrupted'
 import { _plResume } from '../../playback/going_on/resume'
 import { _plPlayOnline } from '../../playback/play_online'
 import { playRate, setPlayRate } from '../../playback/rate'
-import { firstStartable, onlineRow } from '../../playback/startable'
+import { best, songsOf } from '../../playback/reach'
 import { _plCaptureSrc } from '../../playback/transport'
 import { playStateChanged } from '../../songs/events'
 import { _plItems } from '../../songs/list'
@@ -32,7 +33,7 @@ export function startPlayButton() {
 
 export function _plPlayBtnClick() {
   if (!_plItems.length && !restoring) {
-    const inSight = onlineRow(firstStartable(_plCurKeys))
+    const inSight = best(songsOf(_plCurKeys)) as OnlineItem | undefined
     if (!inSight) return songOnItsWay() ? _plResume() : _plAddBtnClick()
     _plCaptureSrc()
     return void _plPlayOnline(inSight)

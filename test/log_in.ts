@@ -8,6 +8,7 @@ export async function logIn(
 ) {
   page.setDefaultTimeout(60_000)
   await page.goto(address)
+  await page.waitForFunction(() => '_zvLoaded' in window) // until then nothing answers
   // Without the mouse: the controls hide while it rests, and a busy machine presses them too late.
   await page.dispatchEvent('#mbPl', 'click')
   await page.click('.pl-tab[data-tab=online]')

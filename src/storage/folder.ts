@@ -119,6 +119,14 @@ async function readIndex(dir: FileSystemDirectoryHandle): Promise<Map<string, Fo
   return index
 }
 
+/** The folder is looked through, and written to, for one song at a time: what is new there is not forgotten. */
+let writing: Promise<unknown> = Promise.resolve()
+function inTurn<T>(work: () => Promise<T>): Promise<T> {
+  const next = writing.catch(() => {}).then(work)
+  writing = next
+  return next
+}
+
 /** Looks into the folder. Files that the user has put there count as own songs. */
 async function _dirScan() {
   if (!_dirHandle) return
@@ -160,9 +168,11 @@ const listed = () =>
 export async function refreshFolder() {
   await _plLibReady
   if (!_dirHandle || !(await folderAllowed(false))) return
-  const before = songs
-  await _dirScan()
-  const left = leaveFolder(before)
+  const [before, left] = await inTurn(async () => {
+    const before = songs
+    await _dirScan()
+    return [before, leaveFolder(before)]
+  })
   const here = new Map(_plItems.map((item) => [_plKey(item), item]))
   const fresh = listed().filter((item) => {
     const old = here.get(_plKey(item))
@@ -208,7 +218,7 @@ export async function chooseFolder(handle: FileSystemDirectoryHandle) {
   const before = songs
   if (!stays) songs = {}
   await idbPut('meta', HANDLE, handle).catch(() => setStatus('⚠️ 保存文件夹授权失败（本会话仍可用）'))
-  await _dirScan()
+  await inTurn(_dirScan)
   goneSince(before)
   folderChanged()
 }
@@ -237,9 +247,6 @@ async function write(dir: FileSystemDirectoryHandle, name: string, content: Blob
   }
 }
 
-/** The index is read and written for one song at a time. */
-let writing: Promise<unknown> = Promise.resolve()
-
 interface Downloaded {
   key: string
   oid: string
@@ -248,11 +255,7 @@ interface Downloaded {
   lib?: string
 }
 /** Writes a finished download into the folder. False: it stays in the app's own storage. */
-export function _dirWriteSong(song: Downloaded, file: Blob): Promise<boolean> {
-  const work = writing.then(() => store(song, file))
-  writing = work
-  return work
-}
+export const _dirWriteSong = (song: Downloaded, file: Blob) => inTurn(() => store(song, file))
 
 async function store({ key, oid, name, size, lib }: Downloaded, file: Blob): Promise<boolean> {
   const dir = _dirHandle

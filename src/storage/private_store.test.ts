@@ -5,6 +5,7 @@ import { startStatus } from '../core/status/status'
 import { _plItems, setItems } from '../songs/list'
 import { _dlSegKey, _PL_SEG } from './chunks'
 import { _dlCacheMap, noteCached } from './download_state'
+import { whileImporting } from './library_record'
 import { chunksOf } from './part'
 import {
   _opfEvictToBudget,
@@ -54,6 +55,13 @@ test('a stored song is found again at the next start, a broken-off one is not', 
   expect([..._opfList.keys()]).toEqual(['50% a/b:c|4'])
   expect(_dlCacheMap.get('50% a/b:c|4')).toEqual({ status: 'full' })
   expect(await (await opfFile('50% a/b:c|4'))?.text()).toBe('song')
+})
+
+test('an empty file is deleted when its song is played, unless another tab may be writing it', async () => {
+  const play = () => loadFile({ name: 'new', size: 3, opfKey: 'new|3' })
+  await (await _opfSongsDir())?.getFileHandle(_opfName('new|3'), { create: true })
+  expect([await whileImporting(play), (await opfFile('new|3'))?.size]).toEqual(['empty', 0])
+  expect([await play(), await opfFile('new|3')]).toEqual(['empty', null])
 })
 
 test('a store that ends early leaves what was there and says so', async () => {

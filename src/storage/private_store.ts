@@ -6,7 +6,7 @@ import { listChanged } from '../songs/events'
 import { _plKey } from '../songs/key'
 import { _plItems, currentItem } from '../songs/list'
 import { noteCached } from './download_state'
-import { isImporting } from './library_record'
+import { isImporting, whileImporting } from './library_record'
 import { _opfList, noteHeld, type OpfListEntry, setGone } from './whereabouts'
 
 // Whole songs lie as plain files in the browser's private file store, one a song, named by the song's key. They cost
@@ -99,10 +99,9 @@ export async function _opfScan() {
 
 /** Writes pieces one after the other; what is stored, or null when the platform's files cannot be written. Whatever
  *  goes wrong before the end, an older file of the song stays as it was. */
-async function write(
-  key: string,
-  pieces: AsyncIterable<FileSystemWriteChunkType> | Iterable<FileSystemWriteChunkType>,
-): Promise<File | null> {
+const write = (key: string, pieces: Pieces) => whileImporting(() => writePieces(key, pieces))
+type Pieces = AsyncIterable<FileSystemWriteChunkType> | Iterable<FileSystemWriteChunkType>
+async function writePieces(key: string, pieces: Pieces): Promise<File | null> {
   const dir = await _opfSongsDir()
   if (!dir) return null
   const handle = await dir.getFileHandle(_opfName(key), { create: true })

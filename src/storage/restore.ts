@@ -1,6 +1,7 @@
 import {
   _idb,
   databaseKnown,
+  databaseLost,
   idbDel,
   idbDelete,
   idbEntries,
@@ -41,9 +42,12 @@ import { _plLibReady, songsCame } from './library_ready'
 import {
   describesList,
   entryOf,
+  forgetRecord,
   isImporting,
+  isOwn,
   isStoring,
   type Libraries,
+  listMayGo,
   noteOwnSongs,
   openLibrary,
   ownSongs,
@@ -161,8 +165,7 @@ async function restoreSongs(before: Set<PlaylistItem>, isLogin: boolean, private
 /** Looks for the songs once nothing is left of removed ones. */
 async function look(privateStore?: Promise<unknown>) {
   await removalsDone()
-  const removed = await removedSongs().catch(() => [])
-  if (removed.length) {
+  if ((await removedSongs().catch(() => [])).length) {
     await privateStore
     await finishRemovals().catch((error) => fault('removals', error))
   }
@@ -173,6 +176,8 @@ async function look(privateStore?: Promise<unknown>) {
   const lists = await readLibraries().catch(() => null)
   await Promise.all([privateStore, savedTags])
   const notes = storedJson<string[]>(REMOVED_NOW, [], Array.isArray)
+  // Another tab may be removing songs in this moment.
+  const removed = await removedSongs().catch(() => [])
   const songs = await findSongs(stock, lists, new Set([...removed, ...notes]))
   if (lists && notes.length) {
     // What is listed was imported again since.
@@ -184,7 +189,7 @@ async function look(privateStore?: Promise<unknown>) {
 
 /** Takes one kind of songs after the other; the first that knows a song says what becomes of it. The list's entries in
  *  their order, by key: without one, a song is not shown, and its bytes stay. `lists`: null when they cannot be read.
- *  `removed`: songs that another page still uses. */
+ *  `removed`: songs whose bytes are still to go. */
 async function findSongs(stock: Stock, lists: Libraries | null, removed: ReadonlySet<string>) {
   const songs = new Map<string, PlaylistItem | undefined>()
   const pause = pauses()
@@ -228,7 +233,9 @@ async function findSongs(stock: Stock, lists: Libraries | null, removed: Readonl
     (await holdsFile(song.key)) ? here(song) : void stock.files.push(song.key),
   )
   await add(unlisted(_opfList.keys()), async ({ key }) =>
-    here(entryOf(key, await idbGet('meta', opfMetaKey(key)).catch(() => undefined))),
+    (await opfFile(key))
+      ? here(entryOf(key, await idbGet('meta', opfMetaKey(key)).catch(() => undefined)))
+      : undefined,
   )
   return songs
 }
@@ -236,8 +243,8 @@ async function findSongs(stock: Stock, lists: Libraries | null, removed: Readonl
 /** Whether there is a song in the database under that key. An iPhone does not even open a big one. */
 async function holdsFile(key: string) {
   if (Policy.bigFile === 'sw-stream' && sizeOfKey(key) > _BIG_LOCAL_MIN) return true
-  const value = await idbGet('files', key).catch(() => undefined)
-  return value === undefined || value instanceof Blob
+  const value = await idbGet('files', key).catch(() => null)
+  return value === null || value instanceof Blob
 }
 
 async function takeStock(): Promise<Stock> {
@@ -284,9 +291,11 @@ async function records<T>(prefix: string): Promise<Map<string, T | null>> {
 
 /** The song's entry when this device has its bytes, or a beginning of them. */
 async function locate(song: SongLibraryEntry, stock: Stock): Promise<PlaylistItem | undefined> {
-  const { key, oid, others } = song
+  const { key, oid, others, kept, ext } = song
   const inFolder = stock.folder.get(key)
-  if (inFolder) return Object.assign(inFolder, others && { others })
+  const isStored = stock.whole.has(key) || _opfList.has(key) || stock.lf.has(key)
+  // A downloaded file there may be somebody's own song, too.
+  if (inFolder) return Object.assign(inFolder, others && { others }, kept && isStored && { kept, ext })
   const record = _lfMetaKey(key)
   const meta = stock.lf.get(key)
   const complete = isWholeMeta(meta) && segRun(record, stock.chunks.get(record) ?? []) >= meta.chunks
@@ -320,7 +329,7 @@ function done(song: SongLibraryEntry, stock: Stock, where: Marks): PlaylistItem 
     drop(record, stock)
   }
   const item = itemOf(song, where)
-  if (!song.oid || song.kept) item.kept = 'here'
+  if (!song.oid || song.kept || isOwn(song)) item.kept = 'here'
   return item
 }
 
@@ -449,15 +458,16 @@ async function moveBigFiles(items: PlaylistItem[]) {
   }
 }
 
-/** Everything that plays without a library, whoever is logged in. */
-const isFile = ({ kept, dirFile, file, oid }: PlaylistItem) =>
-  kept === 'here' || (!oid && !!(dirFile || file))
+/** Everything that plays without a library, whoever is logged in. Imports that are still being stored have an extension. */
+export const isFile = ({ kept, dirFile, file, oid, ext }: PlaylistItem) =>
+  kept === 'here' || (!oid && !!dirFile) || (!!file && (!oid || !!ext))
 
 /** Another account is in view: its songs take the place of those that belong to the one before. Files stay, and so does
  *  the song that plays. */
 async function changeList() {
   await _plLibReady
   const out = await takenOut()
+  await listMayGo()
   if (!openLibrary()) return
   const current = currentItem()
   const items = _plItems.filter((item) => item === current || (isFile(item) && !out.has(_plKey(item))))
@@ -473,6 +483,7 @@ export const listSettled = () => changing
 
 export function startRestore() {
   openLibrary()
+  databaseLost.on(forgetRecord)
   whoseChanged.on(() => {
     changing = changing.then(changeList).catch((error) => fault('list', error))
   })

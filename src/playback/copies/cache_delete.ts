@@ -11,7 +11,7 @@ import { _zvTitle } from '../../songs/tags'
 import { dropChunks } from '../../storage/big_store'
 import { _dlMetaKey, _lfMetaKey } from '../../storage/chunks'
 import { _dlCacheMap, _dlProg, noteCached } from '../../storage/download_state'
-import { isTheirs, saveLibrary } from '../../storage/library_record'
+import { broughtSongs, isTheirs, saveLibrary } from '../../storage/library_record'
 import { _opfRemove } from '../../storage/private_store'
 import { isCurrent, whenLeft } from '../../storage/when_left'
 import { _opfList, isInFolder, noteHeld, setGone } from '../../storage/whereabouts'
@@ -97,6 +97,7 @@ async function deleteCopy(key: string) {
   if (isCurrent(key)) {
     // The player reads from it. Should the page close first, the next start does it.
     deleteLater(key)
+    delete entryOf(key)?.kept
     noteCached(key, null)
     noteHeld(key, null)
     whenLeft(key, () => {
@@ -138,9 +139,11 @@ export async function finishDeletions() {
   const keys = toDelete()
   if (!keys.length) return
   if (!_idb) await openDatabase()
+  // Somebody may have imported it since.
+  const brought = await broughtSongs()
   for (const key of keys) {
     // What another page still uses waits for the next start.
-    await deleteBytes(key).then(
+    await (brought.has(key) ? Promise.resolve() : deleteBytes(key)).then(
       () => keepCopy(key),
       () => {},
     )

@@ -6,6 +6,7 @@ import { _plKey } from '../../songs/key'
 import { _plItems, currentItem, indexOfKey, type PlaylistItem } from '../../songs/list'
 import { _plBigLocalRaw } from '../../storage/big_files'
 import { _lfStore } from '../../storage/big_store'
+import { broughtSongs } from '../../storage/library_record'
 import { _opfStoreLocalFile } from '../../storage/private_store'
 import { deleteSongs, removalsDone } from '../../storage/removed_songs'
 import { storedFile } from '../../storage/song_file'
@@ -53,8 +54,13 @@ export async function storeAll(items: PlaylistItem[]): Promise<number> {
     }
     const group = nextGroup(items, done)
     done += group.length
+    const isListed = (item: PlaylistItem) => _plItems.includes(item)
+    // Somebody else may have logged in meanwhile, who does not want to see it.
+    const brought = group.every(isListed) ? null : await broughtSongs()
     // Deleted meanwhile, or stored already because it is playing.
-    const open = group.filter((item) => item.file && !item.lfKey && _plItems.includes(item))
+    const open = group.filter(
+      (item) => item.file && !item.lfKey && (isListed(item) || brought?.has(_plKey(item))),
+    )
     const sum = open.reduce((all, { size = 0 }) => all + size, bytes)
     const together = open.length > 1 && sum <= room && (await storeTogether(open))
     for (const item of open) {

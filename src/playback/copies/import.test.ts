@@ -95,6 +95,11 @@ test('songs belong to the list that was in view when they were chosen, whoever l
   showRecordsOf('ann')
   await listSettled()
   expect(songs()).toEqual(['b', 'a'])
+  // Ben has changed his mind, and is quick.
+  showRecordsOf('ben')
+  await _plImportLocalFiles([file('a.mp3'), file('b.mp3')])
+  await listSettled()
+  expect(songs().sort()).toEqual(['a', 'b'])
 })
 
 test('a song whose copy was to go once it no longer plays stays when its file is imported', async () => {

@@ -13,15 +13,15 @@ const songOf = (key: string) => /^(?:lf|dl):(.*):\d+$/s.exec(key)?.[1] ?? /^(.*)
 let deleting: Promise<unknown> = Promise.resolve()
 /** What was removed is gone, or waits for the next start. A song that comes again is stored after that. */
 export const removalsDone = () => deleting
+export function deletes<T>(work: Promise<T>) {
+  deleting = Promise.allSettled([deleting, work])
+  return work
+}
 
 /** The songs leave the list at once. Resolves when nothing of them is stored any more, but for what somebody else has, too.
  *  `letGo`: until then the player reads from them. */
-export function deleteSongs(removed: readonly string[], letGo?: Promise<void>) {
-  const listed = dropFromLibrary(new Set(removed))
-  const work = Promise.all([listed, letGo, deleting]).then(finishRemovals)
-  deleting = work.catch(() => {})
-  return work
-}
+export const deleteSongs = (removed: readonly string[], letGo?: Promise<void>, list?: string) =>
+  deletes(Promise.all([dropFromLibrary(new Set(removed), list), letGo, deleting]).then(finishRemovals))
 
 /** Deletes everything that would bring removed songs back at the next start. The more there are, the less each takes. What
  *  another page still uses goes later. */

@@ -166,6 +166,19 @@ test('what another tab has removed or imported since stays so', async () => {
   }
 })
 
+test('a song that another tab has just stored is there', async () => {
+  await idbPut('meta', 'library', [element('new|10')])
+  let asked = 0
+  vi.spyOn(navigator.locks, 'query').mockImplementation(async () => {
+    // The songs were looked for before, and its import is over.
+    if (++asked === 2) await idbPut('files', 'new|10', song())
+    return { held: [], pending: [] }
+  })
+  await restart()
+  vi.restoreAllMocks()
+  expect(where()).toEqual({ 'new|10': 'idbKey' })
+})
+
 test('songs that were safe once stay in the list when the browser has cleared them away, and are told once', async () => {
   await idbPut('meta', 'library', [
     element('here|10', { kept: 'here' }),

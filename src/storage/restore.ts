@@ -62,7 +62,7 @@ import {
 } from './library_record'
 import { tellCleared, tellUnfinished } from './lost_songs'
 import { beginningOf, bytesBegun } from './part'
-import { _opfSongsDir, _opfStoreLocalFile, opfFile, opfMetaKey } from './private_store'
+import { _opfScan, _opfSongsDir, _opfStoreLocalFile, opfFile, opfMetaKey } from './private_store'
 import { deleteSongs, finishRemovals, removalsDone } from './removed_songs'
 import {
   _opfList,
@@ -135,12 +135,9 @@ function opened(once: () => void) {
 async function restoreSongs(before: Set<PlaylistItem>, isLogin: boolean, privateStore?: Promise<unknown>) {
   const meanwhile: string[] = []
   const stop = songsUnlisted.on((keys) => void meanwhile.push(...keys))
-  const { stock, lists, songs } = await look(privateStore).finally(stop)
+  const { stock, mine, songs, unfinished } = await lookAgain(await look(privateStore)).finally(stop)
   for (const key of meanwhile) songs.delete(key)
-
-  const mine = lists?.mine ?? []
-  // Their import came to no end; or another page is storing them in this moment, and they stay in the record.
-  const unfinished = mine.filter(({ key, dir }) => !dir && !songs.get(key))
+  // Their import came to no end; or another tab is storing them in this moment, and they stay in the record.
   const coming = (unfinished.length || lostBefore) && (await isImporting())
   settleLibrary(coming ? mine.filter(({ key }) => songs.get(key)) : mine)
   const items = show(
@@ -161,6 +158,10 @@ async function restoreSongs(before: Set<PlaylistItem>, isLogin: boolean, private
   else if (unfinished.length && !coming) tellUnfinished(unfinished.map(({ key }) => nameOfKey(key)))
   void afterwards(stock, items, mine).catch((error) => fault('restore', error))
 }
+
+/** Another tab may have stored since what was not there yet. */
+const lookAgain = async (found: Awaited<ReturnType<typeof look>>) =>
+  found.unfinished.length && !(await isImporting()) ? look(_opfScan()) : found
 
 /** Looks for the songs once nothing is left of removed ones. */
 async function look(privateStore?: Promise<unknown>) {
@@ -184,7 +185,8 @@ async function look(privateStore?: Promise<unknown>) {
     void deleteSongs(notes.filter((key) => !songs.has(key))).catch((error) => fault('removals', error))
     keep(REMOVED_NOW, [])
   }
-  return { stock, lists, songs }
+  const mine = lists?.mine ?? []
+  return { stock, mine, songs, unfinished: mine.filter(({ key, dir }) => !dir && !songs.get(key)) }
 }
 
 /** Takes one kind of songs after the other; the first that knows a song says what becomes of it. The list's entries in

@@ -13,6 +13,7 @@ import { _dlMetaKey, _lfMetaKey } from '../../storage/chunks'
 import { _dlCacheMap, _dlProg, noteCached } from '../../storage/download_state'
 import { broughtSongs, isTheirs, saveLibrary } from '../../storage/library_record'
 import { _opfRemove } from '../../storage/private_store'
+import { deletes } from '../../storage/removed_songs'
 import { isCurrent, whenLeft } from '../../storage/when_left'
 import { _opfList, isInFolder, noteHeld, setGone } from '../../storage/whereabouts'
 import { endDownload } from './download_cache'
@@ -74,7 +75,9 @@ export function _plCacheDeleteAsk(given: readonly string[]) {
 export const cacheCleared = event('cacheCleared')
 
 /** Deletes the copies without asking. */
-export async function _plCacheDeleteKeys(keys: readonly string[]) {
+export const _plCacheDeleteKeys = (keys: readonly string[]) => deletes(deleteCopies(keys))
+
+async function deleteCopies(keys: readonly string[]) {
   let count = 0
   let freed = 0
   for (const key of keys.filter(Boolean)) {

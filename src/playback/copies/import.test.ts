@@ -14,7 +14,7 @@ import { readLibraries } from '../../storage/library_record'
 import { _opfSongsDir } from '../../storage/private_store'
 import { listSettled, startRestore } from '../../storage/restore'
 import { _opfList, isWholeHere, noteHeld } from '../../storage/whereabouts'
-import { finishDeletions } from './cache_delete'
+import { _plCacheDeleteKeys, finishDeletions } from './cache_delete'
 import { _plImportLocalFiles } from './import'
 import { deleteLater, toDelete } from './kept_copies'
 import { startMakeGood } from './make_good'
@@ -102,11 +102,13 @@ test('songs belong to the list that was in view when they were chosen, whoever l
   expect(songs().sort()).toEqual(['a', 'b'])
 })
 
-test('a song whose copy was to go once it no longer plays stays when its file is imported', async () => {
+test('a song whose copy is being deleted, or will be once it no longer plays, stays when its file is imported', async () => {
   await _plImportLocalFiles([file('a.mp3')])
   deleteLater('a|10')
   await _plImportLocalFiles([file('a.mp3')])
   expect([toDelete(), status()]).toEqual([[], expect.stringContaining('已重新导入 1 首')])
+  await Promise.all([_plCacheDeleteKeys(['a|10']), _plImportLocalFiles([file('a.mp3')])])
+  expect(await idbKeys('files')).toEqual(['a|10'])
   deleteLater('a|10') // all that a killed browser knows
   await finishDeletions()
   expect([toDelete(), await idbKeys('files')]).toEqual([[], ['a|10']])

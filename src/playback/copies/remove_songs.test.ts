@@ -9,6 +9,7 @@ import { _plIdx, _plItems, type PlaylistItem, setItems } from '../../songs/list'
 import { _plLibReadyResolve } from '../../storage/library_ready'
 import { dropFromLibrary, REMOVED_NOW, saveLibrary } from '../../storage/library_record'
 import { _opfStoreLocalFile, opfFile } from '../../storage/private_store'
+import { deleteSongs } from '../../storage/removed_songs'
 import { _plRestoreLibrary } from '../../storage/restore'
 import { setGone } from '../../storage/whereabouts'
 import { _plPlay } from '../play'
@@ -107,6 +108,14 @@ test('a browser that was killed after it had told of a removal brings nothing ba
   expect([names().includes('a'), await idbKeys('files')]).toEqual([false, []])
 })
 
+test('a song that was removed while it was stored goes, and nobody else loses it who has logged in since', async () => {
+  const [a = '', b = ''] = keys('a', 'b')
+  for (const key of [a, b]) await idbPut('files', key, 1)
+  await dropFromLibrary(new Set([a]))
+  await deleteSongs([a, b], undefined, '')
+  expect([await idbKeys('files'), await recorded()]).toEqual([[b], ['b', 'c', 'd']])
+})
+
 test('other tabs drop the song too, unless it was imported again', async () => {
   startRemoveSongs()
   const tell = (...of: string[]) => {
@@ -121,4 +130,6 @@ test('other tabs drop the song too, unless it was imported again', async () => {
   )
   tell('a', 'b')
   await expect.poll(names).toEqual(['a', 'c', 'd'])
+  await saveLibrary()
+  expect(await recorded()).toEqual(['a', 'c', 'd'])
 })

@@ -7,7 +7,7 @@ import { forgetMarks } from '../../songs/favourites'
 import { _plKey } from '../../songs/key'
 import { _plIdx, _plItems, currentItem, type PlaylistItem, setItems } from '../../songs/list'
 import { _plLibReady } from '../../storage/library_ready'
-import { REMOVED_NOW, removedElsewhere, takenOut } from '../../storage/library_record'
+import { REMOVED_NOW, removedElsewhere, saveLibrary, takenOut } from '../../storage/library_record'
 import { deleteSongs } from '../../storage/removed_songs'
 import { isFile, listSettled } from '../../storage/restore'
 import { endMix } from '../crossfade/mix'
@@ -95,6 +95,8 @@ export function startRemoveSongs() {
     await listSettled()
     const here = _plItems.map(_plKey).filter((key) => removed.has(key))
     const gone = here.length ? await removedElsewhere(here) : []
-    if (gone.length) void takeOut(new Set(gone), isPlaying())
+    if (!gone.length) return
+    void takeOut(new Set(gone), isPlaying())
+    await saveLibrary()
   })
 }

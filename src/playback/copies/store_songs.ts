@@ -141,8 +141,8 @@ async function useStored(item: PlaylistItem, mark: Place) {
   else forgetCut(item)
 }
 
-/** The user deleted the song while it was being stored. */
+/** The user deleted the song while it was being stored. Another one's list may be in view by now. */
 async function forget(key: string) {
   chosen.delete(key)
-  await deleteSongs([key]).catch(() => {})
+  await deleteSongs([key], undefined, '').catch(() => {})
 }

@@ -308,5 +308,8 @@ const IMPORT = 'zv-import'
 /** Other pages can see that songs are being stored: the record names them, and their bytes are still to come. */
 export const whileImporting = <T>(work: () => Promise<T>): Promise<T> =>
   navigator.locks ? navigator.locks.request(IMPORT, { mode: 'shared' }, work) : work()
+/** The same, until the function is called that it resolves to. */
+export const importBegins = () =>
+  new Promise<() => void>((begun) => void whileImporting(() => new Promise<void>(begun)))
 export const isImporting = async () =>
   !!(await navigator.locks?.query().catch(() => null))?.held?.some(({ name }) => name === IMPORT)

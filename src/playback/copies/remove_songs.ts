@@ -90,13 +90,14 @@ async function takeOthers() {
 export function startRemoveSongs() {
   whoseChanged.on(takeOthers)
   onStoredElsewhere([REMOVED_NOW], async (value) => {
-    const removed = new Set<string>(value && JSON.parse(value))
+    const removed: string[] = value ? JSON.parse(value) : []
+    if (!removed.length) return
     await _plLibReady
     await listSettled()
-    const here = _plItems.map(_plKey).filter((key) => removed.has(key))
-    const gone = here.length ? await removedElsewhere(here) : []
-    if (!gone.length) return
-    void takeOut(new Set(gone), isPlaying())
+    const gone = new Set(await removedElsewhere(removed))
+    for (const key of gone) endDownload(key)
+    if (!_plItems.some((item) => gone.has(_plKey(item)))) return
+    void takeOut(gone, isPlaying())
     await saveLibrary()
   })
 }

@@ -1,4 +1,5 @@
-// An order with a place in it: its songs stand in a row, the next one first. Who has had his turn goes to the end.
+// An order with a place in it. Its songs stand in a row, the next one first; whoever has had his turn, because he was heard or
+// passed over, goes to its end.
 
 export interface Order {
   readonly keys: readonly string[]
@@ -8,8 +9,6 @@ export interface Order {
   readonly row: readonly string[]
   /** Shuffled, it is dealt anew when each has had his turn: so many are left. */
   readonly left: number
-  /** Was away when its turn came, and was not heard: it comes as soon as it can. */
-  readonly due?: string
 }
 
 /** Begins after that song; with the first one if that is not in it. */
@@ -29,26 +28,27 @@ function shuffle(keys: string[]) {
 
 const toEnd = (row: readonly string[], song: string) => [...row.filter((key) => key !== song), song]
 
-/** The song has its turn. Shuffle leaves the others where they are: what is away comes as soon as it is back. */
+/** The song has its turn. In shuffle the others keep theirs: what is away comes as soon as it is back. */
 export function turnOf(order: Order, song: string): Order {
   const { keys, random, row, last } = order
+  if (!random || !row.includes(song)) return random ? order : begin(keys, random, song)
   const left = order.left - Number(row.slice(0, order.left).includes(song))
-  const due = order.due === song ? undefined : order.due
-  if (random && left) return { ...order, due, last: song, left, row: toEnd(row, song) }
-  const anew = begin(keys, random, song)
-  // Between the last two of them there may have been no sound.
-  return random && row.includes(last) ? { ...anew, row: toEnd(toEnd(anew.row, last), song) } : anew
+  if (left) return { ...order, last: song, left, row: toEnd(row, song) }
+  // The new round begins with neither of the last two: between them there may have been no sound.
+  const anew = toEnd(begin(keys, random, song).row, last)
+  return {
+    ...order,
+    last: song,
+    left: row.length - 1,
+    row: toEnd(
+      anew.filter((key) => row.includes(key)),
+      song,
+    ),
+  }
 }
 
-export const stillDue = (order: Order, due: string): Order =>
-  order.row.includes(due)
-    ? { ...order, due, row: [due, ...order.row.filter((key) => key !== due)], left: order.left + 1 }
-    : order
-
-/** The order as it is now, after that song: the user may have gone there by himself. */
-export function after(order: Order, keys: readonly string[], random: boolean, song: string): Order {
+/** The same order, unless its songs are others by now. */
+export function renewed(order: Order, keys: readonly string[], random: boolean, last = order.last): Order {
   const isSame = keys.length === order.keys.length && keys.every((key, i) => key === order.keys[i])
-  if (!isSame) return begin(keys, random, song)
-  if (random !== order.random) return stillDue(begin(keys, random, song), order.due ?? '')
-  return song === order.last ? order : turnOf(order, song)
+  return isSame && random === order.random ? order : begin(keys, random, last)
 }

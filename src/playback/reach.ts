@@ -11,7 +11,7 @@ import { _libIsConnected } from '../online/registry'
 import type { OnlineItem } from '../online/rows'
 import { listChanged } from '../songs/events'
 import { _plKey } from '../songs/key'
-import { _plItems, indexOfKey, type PlaylistItem } from '../songs/list'
+import { _plItems, type PlaylistItem } from '../songs/list'
 import { folderAnswered, folderFile } from '../storage/folder'
 import { reachOf } from '../storage/part'
 import { hasPlace, isHere, isInFolder, isWholeHere } from '../storage/whereabouts'
@@ -67,8 +67,7 @@ export function best(songs: Iterable<Song>): Song | undefined {
 const onlineRow = (key: string) => _plCloudRowMap().get(key)
 
 /** The entry with that key, else the row of a library. */
-export const _plFindItemByKey = (key: string): Song | null =>
-  (key && (_plItems[indexOfKey(key)] ?? onlineRow(key))) || null
+export const _plFindItemByKey = (key: string): Song | null => songsOf([key]).next().value ?? null
 
 const indexes = new WeakMap<readonly PlaylistItem[], ReadonlyMap<string, PlaylistItem>>()
 /** The entries of a list by their keys, in its order. */

@@ -38,8 +38,8 @@ function again(idx: number, pauses: boolean) {
   const at = songTime()
   const rest = songLength() - at
   if (!isPlaying()) {
-    if (playerAudio.ended || rest <= 0.4) _plPlay(idx)
+    if (playerAudio.ended || rest <= 0.4) _plPlay(idx, { tap: true })
     else _plResume()
-  } else if (at > 1.5 && rest <= 1.5) _plPlay(idx)
+  } else if (at > 1.5 && rest <= 1.5) _plPlay(idx, { tap: true })
   else if (pauses) _plPause()
 }

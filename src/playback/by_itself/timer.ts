@@ -16,7 +16,7 @@ import { _plAutoResume, _plManualPause, restoring, silentFor, waitsForLibrary } 
 import { _plResume } from '../going_on/resume'
 import { _zvDur } from '../heard/listening'
 import { _plPlay } from '../play'
-import { FAILED, isInReach, LATER, noteFailed } from '../reach'
+import { FAILED, forgiveAll, isInReach, LATER, noteFailed } from '../reach'
 import { playRequest } from '../request'
 import { playInstead } from '../transport'
 import { _zvDailyPlay } from './daily_mix'
@@ -213,7 +213,11 @@ function goOn() {
     Object.assign(rung, { isOther: true, told: false })
     setStatus(STARTS)
     lookIn(START_MS)
-  } else if (isBroken && playsStored()) setStatus('⏰ 定时播放：这首歌无法播放（文件可能已损坏或丢失）')
+  } else if (isBroken) {
+    if (playsStored()) setStatus('⏰ 定时播放：这首歌无法播放（文件可能已损坏或丢失）')
+    forgiveAll() // a library may have needed its time
+    lookIn(START_MS)
+  }
 }
 
 function refused({ name }: Error) {

@@ -71,9 +71,8 @@ function resumeRealtime(el: HTMLMediaElement, before?: 'outside') {
   // Asked for inside the gesture even without data: later starts of this element then need no gesture.
   void play(before)
   if (!known) {
-    el.addEventListener('loadedmetadata', () => el === playerAudio && el.paused && void play(before), {
-      once: true,
-    })
+    const go = () => el === playerAudio && el.paused && !_plManualPause && void play(before)
+    el.addEventListener('loadedmetadata', go, { once: true })
     if (pending) setStatus('⏳ 正在恢复实时播放…')
   }
   // The chain is linked once the song sounds natively.

@@ -52,6 +52,9 @@ test("a song's facts, and its tags in the user's own words", async () => {
   __zvTagDel(key)
   _zvSongInfo({ id: 'r', name: 'row', size: 1, fkey: 'row|1' })
   expect([facts()[4], facts()[5], buttons().length]).toEqual(['时长：—', '来源：云端曲库', 1])
+  const copy = { name: '晴空', size: 5, oid: 'o1', file: new File(['12345'], '%E6%99%B4%E7%A9%BA%7C5') }
+  _zvSongInfo(copy)
+  expect([facts()[3], facts()[5]]).toEqual(['文件：晴空', '来源：本机缓存'])
 })
 
 test("a song's length is the same in every place, before, while and after it plays", async () => {

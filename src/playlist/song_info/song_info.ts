@@ -37,11 +37,11 @@ async function _zvDurProbe(item: PlaylistItem): Promise<Length> {
   return { d: guess > 0 && Number.isFinite(guess) ? guess : 0, est: guess > 0 }
 }
 
-/** Its name in the file system. Entries have lost the ending. */
-const fileName = ({ file, name, ext }: PlaylistItem) => file?.name ?? (ext && name ? `${name}.${ext}` : name)
+/** As the user knows it: a copy's file is named by its key. */
+const fileName = ({ name, ext }: PlaylistItem) => (ext && name ? `${name}.${ext}` : name)
 
 function titleAndArtist(item: PlaylistItem) {
-  const base = (item.file?.name ?? item.name).replace(AUDIO_EXT, '')
+  const base = item.name.replace(AUDIO_EXT, '')
   const title = _zvTag(item)?.t || item.title
   const artist = _zvArtist(item)
   const [, left = '', right = ''] = (!artist && PAIR.exec(base)) || []
@@ -53,10 +53,10 @@ function titleAndArtist(item: PlaylistItem) {
 }
 
 function whereFrom(item: Song) {
-  const { online, partial, opfKey, lfKey } = item as PlaylistItem
+  const { online, partial, opfKey, lfKey, oid, ext } = item as PlaylistItem
   if (online || 'fkey' in item) return '云端曲库'
   if (partial) return '本机缓存（未下载完）'
-  return opfKey || lfKey ? '本机缓存' : '本地文件'
+  return opfKey || lfKey || (oid && !ext) ? '本机缓存' : '本地文件'
 }
 
 const told = ({ d, est }: Length) => (d > 0 ? `${est ? '≈' : ''}${leFmt(Math.round(d))}` : '—')

@@ -13,6 +13,7 @@ const songOf = (key: string) => /^(?:lf|dl):(.*):\d+$/s.exec(key)?.[1] ?? /^(.*)
 let deleting: Promise<unknown> = Promise.resolve()
 /** What was removed is gone, or waits for the next start. A song that comes again is stored after that. */
 export const removalsDone = () => deleting
+/** Whatever deletes songs' bytes tells it here. */
 export function deletes<T>(work: Promise<T>) {
   deleting = Promise.allSettled([deleting, work])
   return work

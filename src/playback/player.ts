@@ -65,7 +65,7 @@ export const tellRefused = ({ name }: Error) => void (name === 'NotAllowedError'
 
 /** The song may not sound now. */
 export function refused() {
-  if (needsTap) return
+  if (needsTap) return _plSyncPlayUi(false)
   // Nobody can tap there, and most often it may once the page is seen: it is tried again then.
   if (document.hidden) silentFor('outside')
   else {

@@ -83,7 +83,7 @@ test('while a library is away all songs that lie here play, also at random; then
     setPlayMode(mode)
     const played = new Set<string>()
     for (let i = 0; i < 7; i++) {
-      _plNext()
+      _plNext(played.size > 0) // the first one comes by itself
       played.add(now())
     }
     expect([...played].sort()).toEqual(['x', 'y', 'z'])

@@ -45,10 +45,22 @@ export const isInReach = (song?: Song | null) => outlook(song) === NOW
 /** Whether a song has bytes anywhere that the user may have. */
 export const canStart = (song: Song) => outlook(song) > NEVER
 
+/** Whether the user has an account here. That takes its time, and is asked for each of thousands of songs. */
+let account: boolean | undefined
+function hasAccount() {
+  if (account === undefined) {
+    account = _accKnown()
+    queueMicrotask(() => {
+      account = undefined
+    })
+  }
+  return account
+}
+
 /** The song's library is connected. Older entries do not name theirs. */
 function isOpen(song: Song) {
   const lib = (song as PlaylistItem).lib || (song as OnlineItem)._lib
-  return !lib || (_accKnown() ? _libIsConnected(lib) : lib !== 'official')
+  return !lib || (hasAccount() ? _libIsConnected(lib) : lib !== 'official')
 }
 /** The song cannot play now: its library is not connected, and nothing of it is here. */
 export const _plSrcBlocked = (song: Song) => !isHere(song) && !isOpen(song)

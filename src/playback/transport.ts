@@ -59,6 +59,9 @@ let others = own
 /** The songs that stand in. */
 const standIns = new Set<string>()
 export const standsIn = (song: Song) => standIns.has(_plKey(song))
+/** It plays for once, also if it is none of the sequence. */
+export const letStandIn = (song: Song) =>
+  void (sequence()?.includes(_plKey(song)) || standIns.add(_plKey(song)))
 /** Something else is walked through, or more of it. */
 export const sequenceChanged = event('sequenceChanged')
 export function setSrcKeys(keys: readonly string[] | null, ordered = false) {
@@ -169,10 +172,9 @@ function step(dir: number, user: boolean, from: Song | undefined = _plItems[user
   const now = walked(key)
   const next = following(dir, key, now) ?? following(1, key, now)
   if (dir < 0 && now.order.random) headBack()
-  // What is away, and was not heard, is still due.
-  const isOver = user || key === heard || outlook(from) !== LATER
-  if (isOver) turn(key)
-  else if (!standIns.has(key)) {
+  if (user || key === heard) turn(key)
+  else if (!standIns.has(key) && !own.keys.includes(own.last)) {
+    // Nothing of it was heard so far: that song is due.
     const last = own.keys.at(own.keys.indexOf(key) - 1) ?? ''
     own = own.random ? { ...own, last } : begin(own.keys, false, last)
   }
@@ -225,6 +227,7 @@ export const neighbour = (dir: 1 | -1, song: Song | null | undefined) => song &&
 export function startTransport() {
   onPlayer('playing', () => {
     heard = currentKey()
+    walked(heard) // the order may be another one by now
     turn(heard)
   })
   songStarted.on((song) => {
@@ -235,6 +238,7 @@ export function startTransport() {
 /** List loop, shuffle, repeat one, and round again. */
 export function _plModeBtnClick() {
   setPlayMode(({ loop: 'shuffle', shuffle: 'one', one: 'loop' } as const)[playMode()])
-  own = begin([], false, own.last) // shuffle deals anew
+  // Shuffle deals anew, all but the song that plays.
+  own = begin([], false, standIns.has(currentKey()) ? own.last : currentKey())
   listChanged() // the marks of the next song
 }

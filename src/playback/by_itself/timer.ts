@@ -266,7 +266,9 @@ export function startTimer() {
     else if (waitsForLibrary) goOn()
   })
   songChanging.on(() => {
-    if (playRequest().tap) rung = null
+    const { tap, auto } = playRequest()
+    if (tap || (rung?.told && !auto))
+      rung = null // he is awake
     else if (rung) lookIn(START_MS)
   })
   timerChanged.on(

@@ -154,7 +154,10 @@ function waitForEnd(el: HTMLAudioElement) {
   const until = () => (secondsLeft(el) / el.playbackRate + (ahead ? -ahead : LATE_S)) * 1000
   end = window.setTimeout(() => {
     end = 0
-    if (el !== playerAudio || el.src !== src || el.paused || el.ended) return
+    if (el !== playerAudio || el.src !== src) return
+    // The page went out of sight in the last moment.
+    if (el.ended && !wentOn) return songEnds(true)
+    if (el.paused || el.ended) return
     // Sought, slowed down or still loading.
     if (until() > (ahead ? 20 : LATE_S * 1000 + 20)) return progress(el)
     tail = true

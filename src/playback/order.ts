@@ -34,17 +34,9 @@ export function turnOf(order: Order, song: string): Order {
   if (!random || !row.includes(song)) return random ? order : begin(keys, random, song)
   const left = order.left - Number(row.slice(0, order.left).includes(song))
   if (left) return { ...order, last: song, left, row: toEnd(row, song) }
+  const anew = begin(keys, random, song)
   // The new round begins with neither of the last two: between them there may have been no sound.
-  const anew = toEnd(begin(keys, random, song).row, last)
-  return {
-    ...order,
-    last: song,
-    left: row.length - 1,
-    row: toEnd(
-      anew.filter((key) => row.includes(key)),
-      song,
-    ),
-  }
+  return keys.includes(last) ? { ...anew, row: toEnd(toEnd(anew.row, last), song) } : anew
 }
 
 /** The same order, unless its songs are others by now. */

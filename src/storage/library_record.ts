@@ -42,7 +42,7 @@ export const endStoring = (key: string) => void storing.delete(key)
 
 /** What this page has last read or written of each song in the record. Whatever is otherwise now, another tab has changed. */
 let known = new Map<string, string>()
-const stateOf = (entry: SongLibraryEntry) => `${entry.kept} ${entry.others} ${isBrought(entry)}`
+const stateOf = (entry: SongLibraryEntry) => `${entry.kept} ${claimOf(entry)}`
 
 const LIBRARY = 'library'
 /** The record that the play list belongs to: each account has one. */
@@ -58,6 +58,8 @@ export const isOwn = ({ oid, opfKey, kept, ext }: SongLibraryEntry) =>
   kept === 'here' || !(opfKey || (oid && !ext))
 /** Whose record names a song so has brought it to this device: it stays until he has removed it. */
 const isBrought = (entry: SongLibraryEntry) => !entry.others && isOwn(entry)
+/** What somebody else has brought, a library's copy, his own song. */
+const claimOf = (entry: SongLibraryEntry) => (entry.others ? 0 : isOwn(entry) ? 2 : 1)
 const broughtBy = (entries: readonly SongLibraryEntry[]) =>
   new Set(entries.filter(isBrought).map(({ key }) => key))
 /** Their bytes stay, whatever else is deleted. */
@@ -203,9 +205,9 @@ async function writeLibrary(options?: IDBTransactionOptions) {
         there.delete(entry.key)
         // Another tab has removed it.
         if (then && !now && before) continue
-        // Or it knows more: the song was imported there.
-        const isNewer = then !== (now && stateOf(now)) && then === stateOf(entry)
-        if (now && (isNewer || (entry.others && !now.others))) list.push(now)
+        // Or changed it, and here it is as before, or only a copy: the song was imported there.
+        const isNewer = now && then !== stateOf(now)
+        if (isNewer && (then === stateOf(entry) || claimOf(now) > claimOf(entry))) list.push(now)
         else {
           list.push(entry)
           written.push(entry)

@@ -87,13 +87,13 @@ test('copies a download only when all of it is there', async () => {
 
 test('over the budget the oldest downloads go: never an import, never the song that plays', async () => {
   vi.spyOn(navigator.storage, 'estimate').mockResolvedValue({ quota: 2e9 })
-  for (const [key, oid] of ['import|4', 'playing|4', 'old|4', 'new|4'].map((key, i) => [
-    key,
-    i ? `${i}` : '',
-  ])) {
-    await put(key ?? '', 'song', oid)
-    noteHeld(key ?? '', { name: '', size: 4e8 })
+  const songs = ['import|4', 'import that a library has|4', 'playing|4', 'old|4', 'new|4']
+  for (const [i, key] of songs.entries()) {
+    await put(key, 'song', i ? `${i}` : '')
+    noteHeld(key, { name: '', size: 4e8 })
   }
+  // Somebody else's, who is not in view.
+  await idbPut('meta', 'library@ann', [{ key: songs[1], oid: '1', kept: 'here' }])
   noteHeld('import without a record|4', { name: '', size: 4e8 })
   setItems(
     ['playing', 'old'].map((name) => ({ name, size: 4, opfKey: `${name}|4` })),
@@ -103,7 +103,8 @@ test('over the budget the oldest downloads go: never an import, never the song t
   await loadFile(old as object as (typeof _plItems)[0])
   expect(await old?.file?.text()).toBe('song')
   await _opfEvictToBudget()
-  expect([..._opfList.keys()]).toEqual(['import|4', 'playing|4', 'new|4', 'import without a record|4'])
+  const left = [...songs.filter((key) => key !== 'old|4'), 'import without a record|4']
+  expect([..._opfList.keys()]).toEqual(left)
   // Its entry stays, and no longer holds a file that cannot be read.
   expect(_plItems[1]).toMatchObject({ file: null, opfKey: 'old|4' })
 })

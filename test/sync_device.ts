@@ -29,8 +29,8 @@ import { _plKey } from '../src/songs/key'
 import { _plItems, setItems } from '../src/songs/list'
 import { songsStarts } from '../src/songs/starts'
 import { _plLibReady } from '../src/storage/library_ready'
-import { saveLibrary } from '../src/storage/library_record'
-import { listSettled, startRestore } from '../src/storage/restore'
+import { listSettled, saveLibrary } from '../src/storage/library_record'
+import { startRestore } from '../src/storage/restore'
 import { entryAt } from '../src/storage/whereabouts'
 
 const own = () => LIBS.filter((lib) => !lib.official)

@@ -5,7 +5,7 @@ import { endedWithPage, endWithPage } from './leaving'
 import { IDB_NAME, IDB_VER, type Schema, STORES, type StoreName } from './schema'
 
 type Database = IDBPDatabase<Schema>
-type Store<Mode extends IDBTransactionMode> = IDBPObjectStore<Schema, [StoreName], StoreName, Mode>
+export type Store<Mode extends IDBTransactionMode> = IDBPObjectStore<Schema, [StoreName], StoreName, Mode>
 
 /** The open connection; null before the library's restore has opened it, and where the browser refuses one. */
 export let _idb: Database | null = null

@@ -6,7 +6,6 @@ import { listChanged, songsUnlisted } from '../../songs/events'
 import { forgetMarks } from '../../songs/favourites'
 import { _plKey } from '../../songs/key'
 import { _plIdx, _plItems, currentItem, type PlaylistItem, setItems } from '../../songs/list'
-import { _plLibReady } from '../../storage/library_ready'
 import {
   listSettled,
   REMOVED_NOW,
@@ -99,7 +98,6 @@ export function startRemoveSongs() {
   onStoredElsewhere([REMOVED_NOW], async (value) => {
     const removed: string[] = value ? JSON.parse(value) : []
     if (!removed.length) return
-    await _plLibReady
     await listSettled()
     const gone = new Set(await removedElsewhere(removed))
     for (const key of gone) endDownload(key)

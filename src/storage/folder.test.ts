@@ -56,6 +56,11 @@ test("downloads become files, and never take the place of the user's own", async
     s1: { name: 'a', size: 5, fkey: 'a|5', lib: 'x' },
     s2: { name: 'b', size: 5, fkey: 'b|5' },
   })
+  // Removed while it is being written.
+  const writing = write(song('s3', 'c|5'))
+  songsRemoved(['c|5'])
+  await writing
+  await expect.poll(names).toEqual(['a|5', 'b|5', '晴天|4'])
   await forgetFolder()
   expect(await names()).toEqual([])
 })

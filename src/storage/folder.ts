@@ -216,9 +216,11 @@ export async function chooseFolder(handle: FileSystemDirectoryHandle) {
   const stays = (await _dirHandle?.isSameEntry(handle)) && (await isAway(handle))
   _dirHandle = handle
   const before = songs
-  if (!stays) songs = {}
   await idbPut('meta', HANDLE, handle).catch(() => setStatus('⚠️ 保存文件夹授权失败（本会话仍可用）'))
-  await inTurn(_dirScan)
+  await inTurn(() => {
+    if (!stays) songs = {}
+    return _dirScan()
+  })
   goneSince(before)
   folderChanged()
 }
@@ -297,15 +299,24 @@ export async function folderSongs(): Promise<PlaylistItem[]> {
   return listed()
 }
 
+/** Their files stay, and are songs no more. */
+async function leaveOut(removed: ReadonlySet<string>) {
+  let any = false
+  for (const [file, song] of Object.entries(songs)) {
+    const key = song ? _plKey(song) : ''
+    if (!removed.has(key)) continue
+    songs[file] = null
+    noteCached(key, null)
+    any = true
+  }
+  if (any) await idbPut('meta', SONGS, songs).catch(() => {})
+}
+
 export function startFolder() {
   songsRemoved.on((keys) => {
-    const gone = new Set(keys)
-    let any = false
-    for (const [file, song] of Object.entries(songs)) {
-      if (!song || !gone.has(_plKey(song))) continue
-      songs[file] = null
-      any = true
-    }
-    if (any) void idbPut('meta', SONGS, songs).catch(() => {})
+    const removed = new Set(keys)
+    void leaveOut(removed)
+    // Also what is being found there, or written, in this moment.
+    void inTurn(() => leaveOut(removed))
   })
 }

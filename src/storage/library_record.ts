@@ -40,8 +40,8 @@ export async function startStoring(entry: SongLibraryEntry, to: string) {
 export const endStoring = (key: string) => void storing.delete(key)
 
 /** What this page has last read or written of each song in the record. Whatever is otherwise now, another tab has changed. */
-let known = new Map<string, string>()
-const stateOf = (entry: SongLibraryEntry) => `${entry.kept} ${claimOf(entry)}`
+let known = new Map<string, SongLibraryEntry>()
+const stateOf = (entry?: SongLibraryEntry) => entry && `${entry.kept} ${claimOf(entry)}`
 
 const LIBRARY = 'library'
 /** The record that the play list belongs to: each account has one. */
@@ -199,24 +199,24 @@ export async function writeLibrary(options?: IDBTransactionOptions) {
       for (const entry of entries) {
         const [then, now] = [seen.get(entry.key), there.get(entry.key)]
         there.delete(entry.key)
-        // Another tab has removed it.
-        if (then && !now && before) continue
+        // Another tab has removed it, and it was not imported here since.
+        if (then && !now && before && claimOf(entry) <= claimOf(then)) continue
         // Or changed it, and here it is as before, or only a copy: the song was imported there.
-        const isNewer = now && then !== stateOf(now)
-        if (isNewer && (then === stateOf(entry) || claimOf(now) > claimOf(entry))) list.push(now)
+        const isNewer = now && stateOf(then) !== stateOf(now)
+        if (isNewer && (stateOf(then) === stateOf(entry) || claimOf(now) > claimOf(entry))) list.push(now)
         else {
           list.push(entry)
           written.push(entry)
         }
       }
       // What it has added or changed stays, and so does what the restore could not read.
-      for (const [key, now] of there) if (seen.get(key) !== stateOf(now)) list.push(now)
+      for (const [key, now] of there) if (stateOf(seen.get(key)) !== stateOf(now)) list.push(now)
       await putList(meta, list, name)
       return list
     },
     options,
   )
-  for (const entry of written) seen.set(entry.key, stateOf(entry))
+  for (const entry of written) seen.set(entry.key, entry)
   const listed = new Set(entries.map(({ key }) => key))
   for (const key of seen.keys()) if (!listed.has(key)) seen.delete(key)
   noteOwnSongs(list)
@@ -291,7 +291,7 @@ export const forgetRecord = () => known.clear()
 
 /** The restore has dealt with these elements: from now on they stand in the list, or are gone. */
 export function settleLibrary(entries: readonly SongLibraryEntry[]) {
-  for (const entry of entries) known.set(entry.key, stateOf(entry))
+  for (const entry of entries) known.set(entry.key, entry)
 }
 
 const IMPORT = 'zv-import'

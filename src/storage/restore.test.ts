@@ -156,7 +156,8 @@ test('a read that fails costs no song, nor does what another page has added', as
 
 test('what another tab has removed or imported since stays so', async () => {
   const at = (name: string, more = {}) => ({ name, size: 10, idbKey: `${name}|10`, ...more })
-  setItems([at('removed'), at('imported', { others: true, kept: 'here' }), at('both')], -1)
+  const his = { others: true, kept: 'here' }
+  setItems([at('removed'), at('imported', his), at('both'), at('imported here', his)], -1)
   await saveLibrary()
   const theirs = ['imported', 'both', 'downloading here'].map((name) =>
     element(`${name}|10`, { kept: 'here' }),
@@ -168,6 +169,9 @@ test('what another tab has removed or imported since stays so', async () => {
     expect(await idbGet('meta', 'library')).toEqual(theirs)
   }
   endStoring('downloading here|10')
+  setItems([at('imported here', { kept: 'here' })], -1)
+  await saveLibrary()
+  expect(await idbGet('meta', 'library')).toContainEqual(element('imported here|10', { kept: 'here' }))
 })
 
 test('a song that another tab has just stored is there', async () => {

@@ -168,6 +168,10 @@ test('what another tab has removed or imported since stays so', async () => {
     await saveLibrary()
     expect(await idbGet('meta', 'library')).toEqual(theirs)
   }
+  // Removed there, while it comes here.
+  await idbPut('meta', 'library', [])
+  await saveLibrary()
+  expect(await idbGet('meta', 'library')).toEqual([])
   endStoring('downloading here|10')
   setItems([at('imported here', { kept: 'here' })], -1)
   await saveLibrary()

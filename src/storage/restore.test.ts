@@ -232,6 +232,15 @@ test('songs that were added while the library was read stay, and the current one
   expect(_plItems[1]).toBe(fresh)
 })
 
+test('an import whose last bytes were stored while the list was read is no broken-off download', async () => {
+  await idbPut('meta', 'library', [element('a|9000000')])
+  await idbPut('meta', 'dl:a|9000000', { name: 'a', size: 9000000, oid: '1', bytes: 2 * MIB })
+  await idbPut('files', 'dl:a|9000000:0', new Uint8Array(2 * MIB))
+  setItems([{ name: 'a', size: 9000000, ext: 'mp3', kept: 'here', idbKey: 'a|9000000' }], -1)
+  await _plRestoreLibrary(undefined, true)
+  expect(where()).toEqual({ 'a|9000000': 'idbKey' })
+})
+
 test('a big song that lies whole in the database moves to the private file store', async () => {
   const key = `big|${25 * MIB}`
   await idbPut('meta', 'library', [element(key)])

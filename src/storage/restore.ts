@@ -415,8 +415,10 @@ function show(found: PlaylistItem[], before: Set<PlaylistItem>): PlaylistItem[] 
     const known = songs.get(key)
     // What was added while this ran is not part of what was read.
     if (!known && !before.has(item)) songs.set(key, item)
-    // The player, and an import that is under way, work with the entries that they have.
-    if (known && item.file && !item.online) songs.set(key, Object.assign(item, { others: known.others }))
+    if (!known || item.online) continue
+    // The player, and an import that is under way, work with the entries that they have. It may just have ended.
+    if (item.file || (isWholeHere(item) && !isWholeHere(known)))
+      songs.set(key, Object.assign(item, { others: known.others }))
   }
   const items = _plDedupItems([...songs.values()])
   setItems(items, current ? items.findIndex((item) => _plKey(item) === _plKey(current)) : -1)

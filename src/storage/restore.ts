@@ -292,11 +292,12 @@ async function records<T>(prefix: string): Promise<Map<string, T | null>> {
 
 /** The song's entry when this device has its bytes, or a beginning of them. */
 async function locate(song: SongLibraryEntry, stock: Stock): Promise<PlaylistItem | undefined> {
-  const { key, oid, others, kept, ext } = song
+  const { key, oid, others, ext } = song
   const inFolder = stock.folder.get(key)
   const isStored = stock.whole.has(key) || _opfList.has(key) || stock.lf.has(key)
   // A downloaded file there may be somebody's own song, too.
-  if (inFolder) return Object.assign(inFolder, others && { others }, kept && isStored && { kept, ext })
+  if (inFolder)
+    return Object.assign(inFolder, others && { others }, isStored && isImport(song) && { kept: 'here', ext })
   const record = _lfMetaKey(key)
   const meta = stock.lf.get(key)
   const complete = isWholeMeta(meta) && segRun(record, stock.chunks.get(record) ?? []) >= meta.chunks
@@ -322,6 +323,9 @@ async function locate(song: SongLibraryEntry, stock: Stock): Promise<PlaylistIte
 const itemOf = (song: SongLibraryEntry, where?: Marks) =>
   entryAt({ ...song, name: nameOfKey(song.key) || '歌曲', size: sizeOfKey(song.key) || song.size }, where)
 
+/** What is stored here of the song is the user's own file. */
+const isImport = (song: SongLibraryEntry) => !song.oid || !!song.kept || isOwn(song)
+
 /** A song that is stored completely needs what is left of its download no more. */
 function done(song: SongLibraryEntry, stock: Stock, where: Marks): PlaylistItem {
   const record = _dlMetaKey(song.key)
@@ -330,7 +334,7 @@ function done(song: SongLibraryEntry, stock: Stock, where: Marks): PlaylistItem 
     drop(record, stock)
   }
   const item = itemOf(song, where)
-  if (!song.oid || song.kept || isOwn(song)) item.kept = 'here'
+  if (isImport(song)) item.kept = 'here'
   return item
 }
 
@@ -416,9 +420,10 @@ function show(found: PlaylistItem[], before: Set<PlaylistItem>): PlaylistItem[] 
     // What was added while this ran is not part of what was read.
     if (!known && !before.has(item)) songs.set(key, item)
     if (!known || item.online) continue
-    // The player, and an import that is under way, work with the entries that they have. It may just have ended.
-    if (item.file || (isWholeHere(item) && !isWholeHere(known)))
-      songs.set(key, Object.assign(item, { others: known.others }))
+    // An import may have ended since.
+    const isNewer = isWholeHere(item) && (known.partial || !isWholeHere(known))
+    // The player, and an import that is under way, work with the entries that they have.
+    if (item.file || isNewer) songs.set(key, Object.assign(item, { others: known.others }))
   }
   const items = _plDedupItems([...songs.values()])
   setItems(items, current ? items.findIndex((item) => _plKey(item) === _plKey(current)) : -1)

@@ -119,9 +119,8 @@ export const saveLibrary = (options?: IDBTransactionOptions) => inListTurn(() =>
  *  is killed has either removed a song or not. */
 const REMOVED = 'removed'
 const keysOf = (value: unknown) => (Array.isArray(value) ? (value as string[]) : [])
-const namedIn = (list: unknown) =>
-  (Array.isArray(list) ? list : []).filter((entry): entry is SongLibraryEntry => !!entry?.key)
 export const removedSongs = async () => keysOf(await idbGet('meta', REMOVED))
+
 async function forget(meta: Store<'readwrite'>, keys: ReadonlySet<string>) {
   const removed = keysOf(await meta.get(REMOVED))
   if (removed.some((key) => keys.has(key)))
@@ -181,7 +180,7 @@ export async function dropFromLibrary(keys: ReadonlySet<string>, mine = record):
 
 /** Those of the songs that another tab has removed, and nobody has imported again since. */
 export async function removedElsewhere(keys: readonly string[]) {
-  const listed = new Set(namedIn(await idbGet('meta', record)).map(({ key }) => key))
+  const listed = new Set(entriesOf(await idbGet('meta', record)).map(({ key }) => key))
   return keys.filter((key) => !listed.has(key))
 }
 
@@ -196,7 +195,7 @@ export async function writeLibrary(options?: IDBTransactionOptions) {
     'readwrite',
     async (meta) => {
       const before: unknown = await meta.get(name)
-      const there = new Map(namedIn(before).map((entry) => [entry.key, entry]))
+      const there = new Map(entriesOf(before).map((entry) => [entry.key, entry]))
       const list: SongLibraryEntry[] = []
       for (const entry of entries) {
         const [then, now] = [seen.get(entry.key), there.get(entry.key)]

@@ -62,7 +62,9 @@ async function lay(item: PlaylistItem, key: string) {
   const address = sourceOf(item).address(0)
   if (!address) return
   laid = key
-  layNext(address)
+  const el = layNext(address)
+  // It may have played that song before.
+  if (el?.currentTime) el.currentTime = 0
 }
 
 /** How long before its end the next song must be started; 0 when it has to wait for the end. */

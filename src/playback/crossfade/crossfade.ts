@@ -229,7 +229,8 @@ function plan(mix: Running) {
 // The next song takes the player.
 
 function enter(mix: Running) {
-  if (whatFollows() !== 'next' || !_rt || isJumping()) return endMix()
+  // A call may have taken the sound meanwhile.
+  if (whatFollows() !== 'next' || !_rt || playerAudio.paused || isJumping()) return endMix()
   mix.stage = 'enter'
   last.drift = to(drift(mix), 1000)
   // The same song on both ways: their sum stays as loud only on straight lines.

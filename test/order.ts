@@ -16,9 +16,6 @@ export class Order {
   private heard: Heard[] = []
   private rounds: number[] = [0]
 
-  /** Others stand in for its songs. */
-  private givesWay = false
-
   /** `isSure`: since that moment everybody could know that the song is there. */
   constructor(
     public names: string[],
@@ -65,8 +62,6 @@ export class Order {
 
   /** The song is heard. `byHand`: the user has chosen it, and may begin a round with it. */
   hears(song: string, now: number, byHand: boolean) {
-    const isFew = this.sure(now).length < 2
-    this.givesWay = isFew && (this.givesWay || !this.names.includes(song))
     if (!this.names.includes(song)) return
     const { heard, rounds, places } = this
     if (heard.length)
@@ -74,7 +69,7 @@ export class Order {
         ? [...new Set([...rounds, ...this.roundsWith(song), heard.length])]
         : this.roundsWith(song)
     heard.push({ song, at: now })
-    // The only one that can be heard may have stood in, too.
-    this.places = byHand || !this.givesWay ? [song] : [...new Set([...places, song])]
+    // The only one that can be heard may also have stood in for the others.
+    this.places = byHand || this.sure(now).length > 1 ? [song] : [...new Set([...places, song])]
   }
 }

@@ -17,16 +17,18 @@ export const device = {
   isSeen: true,
   /** The browser lets no song start before the user touches the page. */
   needsTouch: false,
-  /** It has refused a start, in sight of the user or not, and he has not asked for music since. */
-  refused: '' as '' | 'seen' | 'unseen',
+  /** It has refused the last start, in sight of the user or not, and he has not asked for music since. */
+  start: '' as '' | 'refused' | 'refused unseen',
+  /** What was refused out of sight is tried again as the page comes back. */
+  get refused() {
+    return this.start === 'refused' || (!!this.start && (!this.isSeen || this.needsTouch))
+  },
 }
 
 /** The page goes out of sight, or comes back. */
 export function setSeen(isSeen: boolean) {
   if (device.isSeen === isSeen) return
   device.isSeen = isSeen
-  // What was refused out of sight is tried again now.
-  if (isSeen && device.refused === 'unseen') device.refused = device.needsTouch ? 'seen' : ''
   document.dispatchEvent(new Event('visibilitychange'))
 }
 
@@ -43,7 +45,7 @@ let lastSound = 0
 function mayStart() {
   for (const el of elements) of(el).move()
   const may = !device.needsTouch && !(isLocked() && performance.now() - lastSound > GAP_MS)
-  if (!may) device.refused ||= device.isSeen ? 'seen' : 'unseen'
+  device.start = may ? '' : device.isSeen ? 'refused' : 'refused unseen'
   return may
 }
 

@@ -28,10 +28,11 @@ function shuffle(keys: string[]) {
 
 const toEnd = (row: readonly string[], song: string) => [...row.filter((key) => key !== song), song]
 
-/** The song has its turn. In shuffle the others keep theirs: what is away comes as soon as it is back. */
+/** The song has its turn, if it is one of them. In shuffle the others keep theirs: what is away comes as soon as it is back. */
 export function turnOf(order: Order, song: string): Order {
   const { keys, random, row, last } = order
-  if (!random || !row.includes(song)) return random ? order : begin(keys, random, song)
+  if (!row.includes(song)) return order
+  if (!random) return begin(keys, random, song)
   const left = order.left - Number(row.slice(0, order.left).includes(song))
   if (left) return { ...order, last: song, left, row: toEnd(row, song) }
   const anew = begin(keys, random, song)
@@ -39,8 +40,10 @@ export function turnOf(order: Order, song: string): Order {
   return keys.includes(last) ? { ...anew, row: toEnd(toEnd(anew.row, last), song) } : anew
 }
 
-/** The same order, unless its songs are others by now. */
+/** The same order, unless its songs are others by now. Where they stand is nothing to shuffle. */
 export function renewed(order: Order, keys: readonly string[], random: boolean, last = order.last): Order {
-  const isSame = keys.length === order.keys.length && keys.every((key, i) => key === order.keys[i])
-  return isSame && random === order.random ? order : begin(keys, random, last)
+  const isAlike = random === order.random && keys.length === order.keys.length
+  if (isAlike && keys.every((key, i) => key === order.keys[i])) return order
+  const known = new Set(random ? order.keys : [])
+  return isAlike && keys.every((key) => known.has(key)) ? { ...order, keys } : begin(keys, random, last)
 }

@@ -24,11 +24,11 @@ import type { Source } from './sources/source'
 export type Song = PlaylistItem | OnlineItem
 
 /** What can be expected of a song, the worst first: it cannot be heard at all; it has just failed, and is not worth another
- *  try before something has sounded; its source may be back; it can be heard. */
-export const [NEVER, FAILED, LATER, NOW] = [0, 1, 2, 3]
+ *  try before something has sounded; its drive may be back; its library may be, and is waited for; it can be heard. */
+export const [NEVER, FAILED, AWAY, LATER, NOW] = [0, 1, 2, 3, 4]
 export function outlook(song?: Song | null): number {
   const chance = song ? fromSources(song as PlaylistItem) : NEVER
-  return chance && song && failed.size && failed.has(_plKey(song)) ? FAILED : chance
+  return chance && song && failed.size && failed.has(tried(song)) ? FAILED : chance
 }
 
 function fromSources(item: PlaylistItem) {
@@ -37,43 +37,33 @@ function fromSources(item: PlaylistItem) {
   if (!isAway && (isWholeHere(item) || reachOf(item, item.file))) return NOW
   // Without an id it has an address at least, if it is no song of this device.
   const streams = isOpen(item) && (!!item.oid || !(item.file || hasPlace(item)))
-  if (streams && !away.has(homeOf(item))) return NOW
-  return streams || isAway ? LATER : NEVER
+  if (streams && isLibraryThere(item)) return NOW
+  return streams ? LATER : isAway ? AWAY : NEVER
 }
 
 export const isInReach = (song?: Song | null) => outlook(song) === NOW
 /** Whether a song has bytes anywhere that the user may have. */
 export const canStart = (song: Song) => outlook(song) > NEVER
 
-/** Whether the user has an account here. That takes its time, and is asked for each of thousands of songs. */
-let account: boolean | undefined
-function hasAccount() {
-  if (account === undefined) {
-    account = _accKnown()
-    queueMicrotask(() => {
-      account = undefined
-    })
-  }
-  return account
-}
-
+export const isLibraryThere = (song: PlaylistItem) => !away.has(homeOf(song))
 /** The song's library is connected. Older entries do not name theirs. */
 function isOpen(song: Song) {
   const lib = (song as PlaylistItem).lib || (song as OnlineItem)._lib
-  return !lib || (hasAccount() ? _libIsConnected(lib) : lib !== 'official')
+  return !lib || (_accKnown() ? _libIsConnected(lib) : lib !== 'official')
 }
 /** The song cannot play now: its library is not connected, and nothing of it is here. */
 export const _plSrcBlocked = (song: Song) => !isHere(song) && !isOpen(song)
 
-/** The first of these songs that can be heard, else the first whose source may be back by then. */
+/** The first of these songs that can be heard, else the first that may be heard soonest. */
 export function best(songs: Iterable<Song>): Song | undefined {
-  let later: Song | undefined
+  let found: Song | undefined
+  let most = FAILED
   for (const song of songs) {
     const chance = outlook(song)
-    if (chance === NOW) return song
-    if (chance === LATER) later ??= song
+    if (chance > most) [found, most] = [song, chance]
+    if (most === NOW) break
   }
-  return later
+  return found
 }
 
 const onlineRow = (key: string) => _plCloudRowMap().get(key)
@@ -103,9 +93,13 @@ const FOLDER = 'folder'
 const away = new Map<string, () => Promise<unknown>>()
 /** When the first of them was missed. */
 let since = 0
-/** Songs that have failed since one last sounded. */
+/** Songs that have failed since one last sounded, each as its library knew it then. */
 const failed = new Set<string>()
-export const noteFailed = (song: Song) => void failed.add(_plKey(song))
+const tried = (song: Song) => {
+  const { oid, id } = song as PlaylistItem & OnlineItem
+  return `${_plKey(song)} ${oid ?? id}`
+}
+export const noteFailed = (song: Song) => void failed.add(tried(song))
 export const forgiveAll = () => failed.clear()
 
 /** That source is there; or away, and can be asked again. */

@@ -45,7 +45,7 @@ beforeEach(() => {
 test('next and previous walk the songs as they were shown, round and round', () => {
   show('DBA')
   _plPlay(1)
-  expect([press(1), press(1), press(1), press(-1), press(-1)]).toEqual(['A', 'D', 'B', 'D', 'A'])
+  expect([1, 1, 1, -1, -1, 1].map(press)).toEqual(['A', 'D', 'B', 'D', 'A', 'D'])
   _plPlay(2) // not among them
   expect([press(1), _plPlay(2), press(-1)]).toEqual(['D', undefined, 'A'])
 })

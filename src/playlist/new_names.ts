@@ -1,5 +1,5 @@
 import { whenAtRest } from '../core/page_life'
-import { _plSrcKeys, setSrcKeys } from '../playback/transport'
+import { _plSrcKeys, renewSrcKeys } from '../playback/transport'
 import { listChanged } from '../songs/events'
 import { _plKey } from '../songs/key'
 import { currentKey } from '../songs/list'
@@ -22,7 +22,7 @@ function follow() {
   const plays = _plSrcKeys?.join('\n')
   const from = plays && TABS.find((tab) => tab !== 'online' && keysOf(tab).join('\n') === plays)
   settleNames()
-  if (from) setSrcKeys(keysOf(from)) // what is seen is what plays
+  if (from) renewSrcKeys(keysOf(from)) // what is seen is what plays
   listChanged()
 }
 

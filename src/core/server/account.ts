@@ -13,7 +13,10 @@ const NAME = 'zv_acc_name'
 /** The chosen server that gave the login. Older logins have no such note: they count for the page's own. */
 const OWNER = 'zv_token_api'
 
-const valid = () => otherServer(stored(OWNER)) === chosenApi
+const valid = () => {
+  const owner = stored(OWNER) ?? ''
+  return owner === chosenApi || otherServer(owner) === chosenApi
+}
 
 const NAMED = 'zv_api_named'
 /** What the account's server has named as its own too: its library, and faster ways to the songs there. */

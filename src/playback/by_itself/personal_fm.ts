@@ -10,7 +10,7 @@ import type { PlaylistItem } from '../../songs/list'
 import { _zvArtist } from '../../songs/tags'
 import { _zvCountOf } from '../heard/statistics'
 import { playRequest } from '../request'
-import { _plSrcKeys, sequenceChanged, setSrcKeys, standsIn } from '../transport'
+import { _plSrcKeys, renewSrcKeys, sequenceChanged } from '../transport'
 import { daysSince, playInOrder, type Scored, songPool } from './daily_mix'
 
 // An endless sequence for the user's taste. It runs as long as it is what "next" walks through: whatever replaces that
@@ -117,7 +117,7 @@ export function _zvFmStart(): number {
 
 function goOnWith(keys: readonly string[]) {
   queue = keys
-  setSrcKeys(keys, true)
+  renewSrcKeys(keys)
 }
 
 /** Sees to it that songs follow; tells how many were added. */
@@ -139,8 +139,9 @@ function _zvFmExtend(): number {
 function follow(item: PlaylistItem) {
   if (!fmActive()) return
   const key = _plKey(item)
+  // What stands in for its songs changes nothing.
+  if (!queue.includes(key)) return playRequest().tap && _zvFmQuit()
   if (key === current.key) return
-  if (!queue.includes(key) && !standsIn(item)) return _zvFmQuit() // the user has left
   const before = current
   current = { key, since: 0 }
   if (before.key) {

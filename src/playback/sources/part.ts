@@ -17,9 +17,8 @@ import type { Source } from './source'
 // More of it may come meanwhile, also the rest: each new address begins with what is here then. While anything streams,
 // downloads wait: two of them on a narrow link would both stutter.
 
-/** What hangs never fails: so long the stored part and the stream may give no sign of the song. */
+/** What hangs never fails: so long the stored part may stay silent, and a stream whose library was away. */
 const STORED_MS = 6000
-const STREAM_MS = 10_000
 const AWAY_MS = 1000
 /** So long before the end of the stored part its library is asked for the rest. */
 const ASK_S = 10
@@ -81,11 +80,7 @@ export function part(item: PlaylistItem, stored: Source): Source {
       if (heard < reach(loaded)) endsAt(loaded, heard)
       return Math.abs(__zvDur.get(_plKey(item)) - heard) < LEAST_S ? null : heard
     },
-    patience: () =>
-      (loaded && stored.patience?.()) || {
-        ms: loaded ? STORED_MS : alone ? AWAY_MS : STREAM_MS,
-        state: HTMLMediaElement.HAVE_METADATA,
-      },
+    patience: () => (loaded ? (stored.patience?.() ?? STORED_MS) : alone ? AWAY_MS : undefined),
     failed(silent) {
       if (!loaded) return stream.failed?.(silent) ?? null
       const { currentTime, readyState } = playerAudio

@@ -20,8 +20,8 @@ export interface Source {
   /** The second at which the song then goes on from another address; null when that was all of it. `heard`: the last one
    *  that was heard or sought. */
   next?(heard: number): number | null
-  /** How long the player may take until it has got so far (a `readyState`). Later it counts as failed. */
-  patience?(): { ms: number; state: number } | null
+  /** So many ms the player may stay silent before the source counts as failed, if that is not as with any other. */
+  patience?(): number | undefined
   /** The player cannot read the address, or was `silent` for too long. Null when the source has no idea. */
   failed?(silent: boolean): Failure | null
   /** Its library does not give the song: the second, `at` or another, from which it plays on without; null for none. */
@@ -32,8 +32,8 @@ export interface Source {
 export interface Failure {
   /** What the user is told. */
   say?: string
-  /** The song is tried once more after `ms`: at the second `at` in place of where it stood, or `anew`, in another way. */
-  again?: { ms: number; at?: number; anew?: boolean }
+  /** The song is tried once more after `ms`, where it stood; `anew`: in another way. */
+  again?: { ms: number; anew?: boolean }
   /** Nothing to skip: what is here goes on, or waits for the network. */
   stays?: boolean
   /** The song's library is asked for it. */

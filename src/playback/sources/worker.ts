@@ -45,7 +45,7 @@ export function streamed(item: PlaylistItem): Source {
       if (streams(item) !== 'file' || !_swStreamSeed(item)) _swStreamForget(item)
       return _swStreamUrl(item)
     },
-    patience: () => ({ ms: START_MS, state: HTMLMediaElement.HAVE_FUTURE_DATA }),
+    patience: () => START_MS,
     /** The worker gets the song once more, then the player takes it in another way. */
     failed(silent) {
       if (!silent && !retried) {

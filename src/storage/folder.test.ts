@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { tone } from '../../test/tone'
-import { openDatabase } from '../core/db/db'
+import { idbGet, idbPut, openDatabase } from '../core/db/db'
 import { startStatus } from '../core/status/status'
 import { songsRemoved } from '../songs/events'
 import { _plKey } from '../songs/key'
@@ -61,6 +61,10 @@ test("downloads become files, and never take the place of the user's own", async
   songsRemoved(['c|5'])
   await writing
   await expect.poll(names).toEqual(['a|5', 'b|5', '晴天|4'])
+  // Another tab removes one.
+  await idbPut('meta', 'dirsongs', { ...(await idbGet<object>('meta', 'dirsongs')), s2: null })
+  await write(song('s4', 'd|5'))
+  expect(await names()).toEqual(['a|5', 'd|5', '晴天|4'])
   await forgetFolder()
   expect(await names()).toEqual([])
 })

@@ -119,13 +119,18 @@ async function readIndex(dir: FileSystemDirectoryHandle): Promise<Map<string, Fo
   return index
 }
 
-/** The folder is looked through, and written to, for one song at a time: what is new there is not forgotten. */
-let writing: Promise<unknown> = Promise.resolve()
-function inTurn<T>(work: () => Promise<T>): Promise<T> {
-  const next = writing.catch(() => {}).then(work)
-  writing = next
-  return next
-}
+/** The folder is looked through, and written to, for one song at a time, whichever tab does it: what is new there is not
+ *  forgotten, and what was removed stays away. */
+const inTurn = <T>(work: () => Promise<T>): Promise<T> =>
+  navigator.locks.request('zv-folder', async () => {
+    const stored = await idbGet<typeof songs>('meta', SONGS).catch(() => {})
+    for (const [file, song] of Object.entries(stored ?? {})) {
+      const here = songs[file]
+      if (here && !song) noteCached(_plKey(here), null)
+      if (here === null || !song) songs[file] = song
+    }
+    return work()
+  })
 
 /** Looks into the folder. Files that the user has put there count as own songs. */
 async function _dirScan() {
@@ -317,6 +322,6 @@ export function startFolder() {
     const removed = new Set(keys)
     void leaveOut(removed)
     // Also what is being found there, or written, in this moment.
-    void inTurn(() => leaveOut(removed))
+    if (_dirHandle) void inTurn(() => leaveOut(removed))
   })
 }

@@ -178,9 +178,15 @@ export async function dropFromLibrary(keys: ReadonlySet<string>, mine = record):
   return gone
 }
 
+/** Without what others have brought and this account has taken out of its list. */
+const notIn = (out: ReadonlySet<string>, entries: readonly SongLibraryEntry[]) =>
+  entries.filter(({ key, others }) => !(others && out.has(key)))
+
 /** Those of the songs that another tab has removed, and nobody has imported again since. */
 export async function removedElsewhere(keys: readonly string[]) {
-  const listed = new Set(entriesOf(await idbGet('meta', record)).map(({ key }) => key))
+  const listed = new Set(
+    notIn(await takenOut(), entriesOf(await idbGet('meta', record))).map(({ key }) => key),
+  )
   return keys.filter((key) => !listed.has(key))
 }
 
@@ -255,7 +261,7 @@ export async function readLibraries() {
   theirFiles = broughtBy(theirs)
   const out = await takenOut()
   return {
-    mine: mine.filter(({ key, others }) => !(others && out.has(key))),
+    mine: notIn(out, mine),
     /** All that others list, and of it what they have brought and this account has not taken out of its list. */
     theirs,
     brought: theirs.flatMap((song) =>

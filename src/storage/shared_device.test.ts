@@ -258,6 +258,7 @@ async function live(device: 'computer' | 'folder' | 'phone', steps: Step[]) {
     /** Goes to the other tab. People take longer than it takes to hear of what was done in the first. */
     async tab() {
       await ended(({ has, copy }) => !has || !!copy)
+      await page.listSettled()
       const before = tab
       if (behind) {
         const { view } = behind

@@ -123,13 +123,16 @@ test('other tabs drop the song too, unless it was imported again', async () => {
     dispatchEvent(new StorageEvent('storage', { key: REMOVED_NOW, newValue }))
   }
   const record = await idbGet<{ name: string }[]>('meta', 'library')
+  const left = record?.filter(({ name }) => name !== 'b')
   await idbPut(
     'meta',
     'library',
-    record?.filter(({ name }) => name !== 'b'),
+    left?.map((entry) => (entry.name === 'c' ? { ...entry, others: true } : entry)),
   )
-  tell('a', 'b')
-  await expect.poll(names).toEqual(['a', 'c', 'd'])
+  // Somebody else's, who keeps it.
+  await idbPut('meta', 'out:library', keys('c'))
+  tell('a', 'b', 'c')
+  await expect.poll(names).toEqual(['a', 'd'])
   await saveLibrary()
-  expect(await recorded()).toEqual(['a', 'c', 'd'])
+  expect(await recorded()).toEqual(['a', 'd', 'c'])
 })

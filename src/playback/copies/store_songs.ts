@@ -144,5 +144,6 @@ async function useStored(item: PlaylistItem, mark: Place) {
 /** The user deleted the song while it was being stored. Another one's list may be in view by now. */
 async function forget(key: string) {
   chosen.delete(key)
+  await removalsDone() // one that has begun knows nothing of what was stored since
   await deleteSongs([key], undefined, '').catch(() => {})
 }

@@ -61,6 +61,7 @@ test("downloads become files, and never take the place of the user's own", async
   songsRemoved(['c|5'])
   await writing
   await expect.poll(names).toEqual(['a|5', 'b|5', '晴天|4'])
+  await refreshFolder() // and whatever has begun
   // Another tab removes one.
   await idbPut('meta', 'dirsongs', { ...(await idbGet<object>('meta', 'dirsongs')), s2: null })
   await write(song('s4', 'd|5'))

@@ -178,17 +178,21 @@ test('what another tab has removed or imported since stays so', async () => {
   expect(await idbGet('meta', 'library')).toContainEqual(element('imported here|10', { kept: 'here' }))
 })
 
-test('a song that another tab has just stored is there', async () => {
-  await idbPut('meta', 'library', [element('new|10')])
-  let asked = 0
-  vi.spyOn(navigator.locks, 'query').mockImplementation(async () => {
-    // The songs were looked for before, and its import is over.
-    if (++asked === 2) await idbPut('files', 'new|10', song())
-    return { held: [], pending: [] }
+test.each([undefined, 'here'])('a song that another tab stores in this moment is there: %s', async (kept) => {
+  await idbPut('meta', 'library', [element('new|10', { kept })])
+  const keys = IDBObjectStore.prototype.getAllKeys
+  const look = vi.spyOn(IDBObjectStore.prototype, 'getAllKeys').mockImplementation(function (
+    this: IDBObjectStore,
+    range,
+  ) {
+    if (this.name === 'files') {
+      look.mockRestore()
+      void idbPut('files', 'new|10', song())
+    }
+    return keys.call(this, range)
   })
   await restart()
-  vi.restoreAllMocks()
-  expect(where()).toEqual({ 'new|10': 'idbKey' })
+  expect(_plItems).toMatchObject([{ idbKey: 'new|10', kept: 'here' }])
 })
 
 test('songs that were safe once stay in the list when the browser has cleared them away, and are told once', async () => {

@@ -134,7 +134,7 @@ function opened(once: () => void) {
 async function restoreSongs(before: Set<PlaylistItem>, isLogin: boolean, privateStore?: Promise<unknown>) {
   const meanwhile: string[] = []
   const stop = songsUnlisted.on((keys) => void meanwhile.push(...keys))
-  const { stock, mine, songs, unfinished } = await lookAgain(await look(privateStore)).finally(stop)
+  const { stock, mine, songs, unfinished, gone } = await lookAgain(await look(privateStore)).finally(stop)
   for (const key of meanwhile) songs.delete(key)
   // Their import came to no end; or another tab is storing them in this moment, and they stay in the record.
   const coming = (unfinished.length || lostBefore) && (await isImporting())
@@ -145,7 +145,7 @@ async function restoreSongs(before: Set<PlaylistItem>, isLogin: boolean, private
   )
   // The login has its own word.
   if (items.length && !isLogin) setStatus(`● 已恢复上次曲库：${items.length} 首（点 ▶ 即可播放）`)
-  let cleared = mine.filter(({ key, kept }) => kept === 'here' && songs.get(key)?.kept === 'lost').length
+  let cleared = gone.length
   if (lostBefore && !coming) {
     // Where not even the record was written again, only their number is known.
     cleared = cleared + unfinished.length || ownSongs() - items.filter(isWholeHere).length
@@ -158,9 +158,9 @@ async function restoreSongs(before: Set<PlaylistItem>, isLogin: boolean, private
   void afterwards(stock, items, mine).catch((error) => fault('restore', error))
 }
 
-/** Another tab may have stored since what was not there yet. */
+/** Another tab may have stored since what was not there yet: surely what its list calls stored. */
 const lookAgain = async (found: Awaited<ReturnType<typeof look>>) =>
-  found.unfinished.length && !(await isImporting()) ? look(_opfScan()) : found
+  found.gone.length || (found.unfinished.length && !(await isImporting())) ? look(_opfScan()) : found
 
 /** Looks for the songs once nothing is left of removed ones. */
 async function look(privateStore?: Promise<unknown>) {
@@ -185,7 +185,9 @@ async function look(privateStore?: Promise<unknown>) {
     keep(REMOVED_NOW, [])
   }
   const mine = lists?.mine ?? []
-  return { stock, mine, songs, unfinished: mine.filter(({ key, dir }) => !dir && !songs.get(key)) }
+  const unfinished = mine.filter(({ key, dir }) => !dir && !songs.get(key))
+  const gone = mine.filter(({ key, kept }) => kept === 'here' && songs.get(key)?.kept === 'lost')
+  return { stock, mine, songs, unfinished, gone }
 }
 
 /** Takes one kind of songs after the other; the first that knows a song says what becomes of it. The list's entries in

@@ -133,10 +133,10 @@ async function forget(meta: Store<'readwrite'>, keys: ReadonlySet<string>) {
 export const forgetRemoved = (gone: ReadonlySet<string>) =>
   _idbReq('meta', 'readwrite', (meta) => forget(meta, gone))
 
-/** What a list names is to be deleted no more. */
+/** What somebody has in his list is to be deleted no more. */
 async function putList(meta: Store<'readwrite'>, list: readonly SongLibraryEntry[], name: string) {
   await meta.put(list, name)
-  await forget(meta, new Set(list.map(({ key }) => key)))
+  await forget(meta, new Set(list.flatMap(({ key, others }) => (others ? [] : key))))
 }
 
 /** Tells other tabs what was removed, and stays empty. Older versions kept their removals there until nothing of the songs
@@ -178,15 +178,10 @@ export async function dropFromLibrary(keys: ReadonlySet<string>, mine = record):
   return gone
 }
 
-/** Without what others have brought and this account has taken out of its list. */
-const notIn = (out: ReadonlySet<string>, entries: readonly SongLibraryEntry[]) =>
-  entries.filter(({ key, others }) => !(others && out.has(key)))
-
-/** Those of the songs that another tab has removed, and nobody has imported again since. */
+/** Those of the songs that another tab has removed, and that nobody has brought again since. */
 export async function removedElsewhere(keys: readonly string[]) {
-  const listed = new Set(
-    notIn(await takenOut(), entriesOf(await idbGet('meta', record))).map(({ key }) => key),
-  )
+  const { mine, brought } = await readLibraries()
+  const listed = new Set([...mine.filter(({ others }) => !others), ...brought].map(({ key }) => key))
   return keys.filter((key) => !listed.has(key))
 }
 
@@ -261,7 +256,7 @@ export async function readLibraries() {
   theirFiles = broughtBy(theirs)
   const out = await takenOut()
   return {
-    mine: notIn(out, mine),
+    mine: mine.filter(({ key, others }) => !(others && out.has(key))),
     /** All that others list, and of it what they have brought and this account has not taken out of its list. */
     theirs,
     brought: theirs.flatMap((song) =>

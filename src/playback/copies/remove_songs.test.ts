@@ -129,10 +129,11 @@ test('other tabs drop the song too, unless it was imported again', async () => {
     'library',
     left?.map((entry) => (entry.name === 'c' ? { ...entry, others: true } : entry)),
   )
-  // Somebody else's, who keeps it.
-  await idbPut('meta', 'out:library', keys('c'))
+  // That one was somebody else's, who has removed it: to show it here brings it to nobody.
+  const c = keys('c')
+  await idbPut('meta', 'removed', c)
   tell('a', 'b', 'c')
   await expect.poll(names).toEqual(['a', 'd'])
   await saveLibrary()
-  expect(await recorded()).toEqual(['a', 'd', 'c'])
+  expect([await recorded(), await idbGet('meta', 'removed')]).toEqual([['a', 'd', 'c'], c])
 })

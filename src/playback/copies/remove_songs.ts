@@ -97,9 +97,9 @@ export function startRemoveSongs() {
   onStoredElsewhere([REMOVED_NOW], async (value) => {
     const removed: string[] = value ? JSON.parse(value) : []
     if (!removed.length) return
+    for (const key of removed) endDownload(key) // it would name the song again
     await listSettled()
     const gone = new Set(await removedElsewhere(removed))
-    for (const key of gone) endDownload(key)
     if (!_plItems.some((item) => gone.has(_plKey(item)))) return
     void takeOut(gone, isPlaying())
     await saveLibrary()

@@ -8,6 +8,7 @@ import { _plItems, setItems } from '../songs/list'
 import { _dlCacheMap } from './download_state'
 import { _dirWriteSong, chooseFolder, folderSongs, forgetFolder, refreshFolder, startFolder } from './folder'
 import { _plLibReadyResolve } from './library_ready'
+import { deletes } from './removed_songs'
 import { loadFile } from './song_file'
 import { isWholeHere } from './whereabouts'
 
@@ -89,6 +90,22 @@ test('all songs of a folder come back when it is chosen again, and play', async 
     own.size,
   ])
 
+  // Removed in the moment in which it is found.
+  await refreshFolder() // and whatever has begun
+  await put('new.wav', own)
+  let end = () => {}
+  const removal = new Promise<void>((done) => {
+    end = done
+  })
+  void deletes(removal)
+  const looking = refreshFolder()
+  await expect.poll(() => idbGet('meta', 'dirsongs')).toHaveProperty(['new.wav'])
+  songsRemoved([`new|${own.size}`])
+  await expect.poll(() => idbGet('meta', 'dirsongs')).toHaveProperty(['new.wav'], null)
+  end()
+  await looking
+  expect(_plItems.map(_plKey).sort()).toEqual(both)
+  await dir.removeEntry('new.wav')
   // Taken out of the list, it stays out, although its file stays.
   songsRemoved([both[0] as string])
   expect(await names()).toEqual([both[1]])

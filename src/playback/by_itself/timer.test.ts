@@ -10,7 +10,7 @@ import { _zvSkipBadSet } from '../next/auto_skip'
 import { startErrors } from '../next/errors'
 import { startFailing } from '../next/failing'
 import { armSleep, sleepFading } from './sleep'
-import { _zvTimer, _zvTimerCheck, _zvTimerNextTs, _zvTimerSet, startTimer, timerMissed } from './timer'
+import { _zvTimer, _zvTimerCheck, _zvTimerNextTs, _zvTimerSet, startTimer } from './timer'
 
 const song = (name: string, file = tone(name, 30)) => ({ name, file, url: URL.createObjectURL(file) })
 const status = () => document.getElementById('status')?.textContent
@@ -66,7 +66,7 @@ test.each([
   expect(_zvTimerCheck(next - 1)).toBe(false)
   expect(_zvTimerCheck(next + minutes(late))).toBe(rings)
   expect(_zvTimerCheck(next + minutes(late) + 30_000)).toBe(false)
-  expect([timerMissed(), _zvTimer.enabled]).toEqual([missed, mode === 'daily'])
+  expect([_zvTimer.missed > 0, _zvTimer.enabled]).toEqual([missed, mode === 'daily'])
 })
 
 test('says that it plays once it does, whatever was paused last night; music that plays is left alone', async () => {

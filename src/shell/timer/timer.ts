@@ -4,22 +4,30 @@ import { _CAR_MODE, _TV_MODE } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { two } from '../../core/text'
 import {
-  _ZV_TSRC_LABEL,
   _zvTimer,
   _zvTimerDayNear,
-  _zvTimerLeftText,
   _zvTimerMissedShort,
   _zvTimerNear,
   _zvTimerSet,
   timerChanged,
-  timerMissed,
 } from '../../playback/by_itself/timer'
+import { _zvDur } from '../../playback/heard/listening'
 import { makePopUp } from '../pop_up'
 import { openRow } from '../settings/row'
 
 /** The time that is left goes by. */
 const PAINT_MS = 5000
 
+const _ZV_TSRC_LABEL: Record<typeof _zvTimer.src, string> = {
+  current: '继续当前',
+  random: '随机一首',
+  fm: '私人FM',
+  daily: '每日推荐',
+}
+function _zvTimerLeftText() {
+  const sec = Math.round((_zvTimer.next - Date.now()) / 1000)
+  return sec < 60 ? '不到 1 分钟' : _zvDur(sec)
+}
 const modeName = () => (_zvTimer.mode === 'once' ? '仅一次' : '每天')
 const from = () => (_zvTimer.src === 'current' ? '' : ` · ${_ZV_TSRC_LABEL[_zvTimer.src]}`)
 
@@ -68,7 +76,6 @@ export function startTimerPanel() {
 
   const paint = () => {
     const { enabled, at, mode, next, src, missed } = _zvTimer
-    const late = timerMissed()
     const field = part<HTMLInputElement>('#timerAt')
     if (field.value !== at) field.value = at
     part('.timer-stage').classList.toggle('on', enabled)
@@ -82,7 +89,7 @@ export function startTimerPanel() {
     if (enabled) {
       setText(part('#timerSub'), `下次 ${_zvTimerNear(next)}`)
       setText(part('#timerNext'), `还有 ${_zvTimerLeftText()} · 到点自动开始播放`)
-    } else if (late) {
+    } else if (missed) {
       const day = _zvTimerDayNear(missed)
       setText(part('#timerSub'), _zvTimerMissedShort())
       setText(part('#timerNext'), `⚠ 上次「仅一次」定时 ${at} 已错过（${day}） · 点「启用」重新设定`)
@@ -120,7 +127,7 @@ export function startTimerPanel() {
     },
     text() {
       if (_zvTimer.enabled) return `${modeName()} ${_zvTimer.at}${from()}`
-      return timerMissed() ? `错过 ${_zvTimer.at}` : '未启用'
+      return _zvTimer.missed ? `错过 ${_zvTimer.at}` : '未启用'
     },
     hint: () => '定时播放：设一个时间（每天或仅一次），到点自动开始播放；应用需保持运行',
     changed: [timerChanged],

@@ -62,7 +62,7 @@ export function isToBeHad({ name, dirFile }: PlaylistItem) {
 export let music = 0
 const since = new Map<Kind, number>()
 /** By then the page knows that a library is back. */
-const KNOWN_S = 40
+const KNOWN_S = 25
 
 /** Everything is there, and has been for long. */
 export function putInOrder() {

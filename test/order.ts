@@ -70,6 +70,6 @@ export class Order {
         : this.roundsWith(song)
     heard.push({ song, at: now })
     // The only one that can be heard may also have stood in for the others.
-    this.places = byHand || this.sure(now).length > 1 ? [song] : [...new Set([...places, song])]
+    this.places = this.sure(now).length > 1 ? [song] : [...new Set([...places, song])]
   }
 }

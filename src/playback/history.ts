@@ -3,45 +3,37 @@ import { _plFindItemByKey, isInReach } from './reach'
 // The songs that were really played: previous goes back through them while songs come at random.
 
 const PL_HIST_MAX = 60
-/** Songs that were started, oldest first, and where in them the current one stands. */
+/** Songs that were started, oldest first; the last one is the current one. */
 let hist: string[] = []
-let pos = -1
 /** Where a step back is heading, until the song there starts. */
-let back = -1
+let back = ''
 
-/** A song starts. */
+/** A song starts. What came after one that is played again by a step back is forgotten. */
 export function _plHistPush(key: string) {
-  if (!key) return
-  const to = back
-  back = -1
-  if (to >= 0 && hist[to] === key) {
-    pos = to
-    return
-  }
-  hist.length = pos + 1
-  if (hist[pos] === key) return
-  hist.push(key)
-  hist = hist.slice(-PL_HIST_MAX)
-  pos = hist.length - 1
+  if (key && key === back) hist.length = hist.lastIndexOf(key, -2) + 1
+  else if (key && key !== hist.at(-1)) hist = [...hist, key].slice(-PL_HIST_MAX)
+  back = ''
+}
+
+/** That song was started, and not heard: nothing leads back to it. */
+export function _plHistDrop(key: string) {
+  if (hist.at(-1) === key) hist.pop()
 }
 
 /** The restored song is the first one that was played. */
 export function _plHistSeed(key: string) {
   hist = key ? [key] : []
-  pos = hist.length - 1
-  back = -1
+  back = ''
 }
 
 /** The song played before the current one, of those that can be heard; '' for none. */
 export const _plHistPrevKey = () =>
   hist
-    .slice(0, Math.max(0, pos))
+    .slice(0, -1)
     .reverse()
     .find((key) => isInReach(_plFindItemByKey(key))) ?? ''
 
-/** Where a step back leads; '' for nowhere. Call it when that song is about to play. */
-export function headBack(): string {
-  const key = _plHistPrevKey()
-  back = key ? hist.lastIndexOf(key, pos - 1) : -1
-  return key
+/** That song is about to play. */
+export const headBack = () => {
+  back = _plHistPrevKey()
 }

@@ -100,7 +100,11 @@ const tried = (song: Song) => {
   return `${_plKey(song)} ${oid ?? id}`
 }
 export const noteFailed = (song: Song) => void failed.add(tried(song))
-export const forgiveAll = () => failed.clear()
+export function forgiveAll() {
+  if (!failed.size) return
+  failed.clear()
+  listChanged() // another song may be the next one
+}
 
 /** That source is there; or away, and can be asked again. */
 function note(source: string, ask?: () => Promise<unknown>) {

@@ -15,7 +15,7 @@ import {
   playMode,
   setPlayMode,
 } from '../songs/list'
-import { _plHistPrevKey, headBack } from './history'
+import { _plHistDrop, _plHistPrevKey, headBack } from './history'
 import { begin, type Order, renewed, turnOf } from './order'
 import { _plNavIdx, _plPlay } from './play'
 import { _plPlayOnline } from './play_online'
@@ -54,7 +54,12 @@ export const sequenceChanged = event('sequenceChanged')
 export function setSrcKeys(keys: readonly string[] | null, ordered = false) {
   inOrder = ordered
   standIn = ''
+  heading = 1
   renewSrcKeys(keys, '')
+}
+/** The song plays for once, and moves the place of no sequence. */
+export const letStandIn = (song: Song) => {
+  standIn = sequence() ? _plKey(song) : ''
 }
 /** The same ones stand in other places now, or more of them follow. */
 export function renewSrcKeys(keys: readonly string[] | null, last = own.last) {
@@ -143,37 +148,45 @@ function following(dir: number, from: string, { row, random } = walked(from)): S
   return isInReach(other) ? other : best(songsOf(keys))
 }
 
-/** The song that was heard last. */
+/** The song that was heard last, and the direction of the step since then. */
 let heard = ''
+let heading = 1
 
 /** That song has had its turn. */
 function turn(key: string) {
+  const left = own.left + others.left
   if (key !== standIn) own = turnOf(own, key)
   others = turnOf(others, key)
+  if (own.left + others.left > left) listChanged() // a new round: another song is the next one
 }
 
-/** Goes on from that song: the current one, or where quick presses have led the `user`. */
-function step(dir: number, user: boolean, from: Song | undefined = _plItems[user ? _plNavIdx() : _plIdx]) {
+/** Goes on from the current song, or from where quick presses have led the `user`; else from one that is not to be had. */
+function step(dir: number, user: boolean, missing?: Song) {
+  const from = missing ?? _plItems[user ? _plNavIdx() : _plIdx]
   const key = keyOf(from)
   const order = walked(key)
   const next = following(dir, key, order) ?? following(1, key, order)
   if (dir < 0 && order.random) headBack()
-  if (user || key === heard) turn(key)
-  // The first one of all: it is still due.
+  if (!user && key !== heard) _plHistDrop(key) // it was only tried
+  const isOver = order.random && outlook(from) <= FAILED
+  if ((user && !missing) || key === heard || isOver) turn(key)
+  // What is away is still due; so is the first one of all.
   else if (!own.last && own.row.includes(key))
     own = { ...own, row: [key, ...own.row.filter((one) => one !== key)] }
   standIn = rests() ? keyOf(next) : ''
-  const otherwise = (missing: Song) => playInstead(missing, outlook(missing), dir, user)
+  heading = dir
+  const otherwise = (missing: Song) => playInstead(missing, outlook(missing), user)
   if (next) play(next, { auto: !user, otherwise })
   // When nothing can start, the play operation says why.
   else _plPlay(_plItems.indexOf(from as PlaylistItem) + dir, { auto: !user })
 }
 
 /** Another song takes the place of one that is not to be had; false when none has a better outlook `than` it. */
-export function playInstead(song: Song, than = outlook(song), dir = 1, user = false): boolean {
-  const next = following(dir, _plKey(song))
+export function playInstead(song: Song, than = outlook(song), user = false): boolean {
+  const key = _plKey(song)
+  const next = following(heading, key) ?? following(1, key)
   if (next === song || outlook(next) <= Math.max(FAILED, than)) return false
-  step(dir, user, song)
+  step(heading, user, song)
   return true
 }
 
@@ -211,6 +224,7 @@ export const neighbour = (dir: 1 | -1, song: Song | null | undefined) => song &&
 export function startTransport() {
   onPlayer('playing', () => {
     heard = currentKey()
+    heading = 1
     learnOwn() // it may be another one by now
     turn(heard)
   })

@@ -22,7 +22,7 @@ import { playOn } from '../play'
 import { _plSyncPlayUi, takeAway } from '../player'
 import { best } from '../reach'
 import { askToPlay, stillWanted } from '../request'
-import { playInstead } from '../transport'
+import { letStandIn, playInstead } from '../transport'
 import { endDownload } from './download_cache'
 
 // Removes songs from the list, with all that would bring them back: likes, recent plays, stored bytes, tables. The
@@ -47,6 +47,7 @@ function takeOut(keys: ReadonlySet<string>, goOn: boolean): Promise<void> {
     const at = _plItems.slice(0, _plIdx).filter(stays).length
     const next = best([...rest.slice(at), ...rest.slice(0, at).reverse()])
     setItems(rest, rest.indexOf(next as PlaylistItem))
+    if (next) letStandIn(next)
     left = leave(goOn)
   }
   for (const item of gone) endDownload(_plKey(item))

@@ -35,9 +35,7 @@ let fed = 0
 
 export function startFailing() {
   songChanging.on((item) => {
-    if (playRequest().tap) tapped = item
-    else if (item !== tapped) tapped = undefined
-    if (item !== sure) sure = undefined
+    tapped = playRequest().tap || item === tapped ? item : undefined
   })
   for (const type of ['loadstart', 'progress'] as const)
     onPlayer(type, () => {

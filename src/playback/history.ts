@@ -1,4 +1,4 @@
-import { _plFindItemByKey, isInReach } from './reach'
+import { isThere } from './reach'
 
 // The songs that were really played: previous goes back through them while songs come at random.
 
@@ -27,11 +27,7 @@ export function _plHistSeed(key: string) {
 }
 
 /** The song played before the current one, of those that can be heard; '' for none. */
-export const _plHistPrevKey = () =>
-  hist
-    .slice(0, -1)
-    .reverse()
-    .find((key) => isInReach(_plFindItemByKey(key))) ?? ''
+export const _plHistPrevKey = () => hist.slice(0, -1).reverse().find(isThere) ?? ''
 
 /** That song is about to play. */
 export const headBack = () => {

@@ -7,7 +7,7 @@ export interface Order {
   /** The song that had its turn last. */
   readonly last: string
   readonly row: readonly string[]
-  /** Shuffled, it is dealt anew when each has had his turn: so many are left. */
+  /** Shuffled, it is dealt anew when each that can be heard has had his turn: so many are left. */
   readonly left: number
 }
 
@@ -26,18 +26,21 @@ function shuffle(keys: string[]) {
   }
 }
 
-const toEnd = (row: readonly string[], song: string) => [...row.filter((key) => key !== song), song]
+const toEnd = (row: readonly string[], song: string) =>
+  row.includes(song) ? [...row.filter((key) => key !== song), song] : row
 
-/** The song has its turn, if it is one of them. In shuffle the others keep theirs: what is away comes as soon as it is back. */
-export function turnOf(order: Order, song: string): Order {
+/** The song has its turn, if it is one of them. In shuffle the others keep theirs: what is away comes as soon as it is back.
+ *  `isThere`: whether that one can be heard. */
+export function turnOf(order: Order, song: string, isThere: (key: string) => boolean): Order {
   const { keys, random, row, last } = order
   if (!row.includes(song)) return order
   if (!random) return begin(keys, random, song)
-  const left = order.left - Number(row.slice(0, order.left).includes(song))
-  if (left) return { ...order, last: song, left, row: toEnd(row, song) }
-  const anew = begin(keys, random, song)
-  // The new round begins with neither of the last two: between them there may have been no sound.
-  return keys.includes(last) ? { ...anew, row: toEnd(toEnd(anew.row, last), song) } : anew
+  const due = row.slice(0, order.left).filter((key) => key !== song)
+  if (due.some(isThere)) return { ...order, last: song, left: due.length, row: toEnd(row, song) }
+  // A new round begins with neither of the last two: between them there may have been no sound.
+  const away = new Set(due)
+  const dealt = begin(keys, random, song).row.filter((key) => !away.has(key))
+  return { ...order, last: song, left: keys.length - 1, row: [...due, ...toEnd(toEnd(dealt, last), song)] }
 }
 
 /** The same order, unless its songs are others by now. Where they stand is nothing to shuffle. */

@@ -71,6 +71,8 @@ const onlineRow = (key: string) => _plCloudRowMap().get(key)
 /** The entry with that key, else the row of a library. */
 export const _plFindItemByKey = (key: string): Song | null => songsOf([key]).next().value ?? null
 
+export const isThere = (key: string) => isInReach(_plFindItemByKey(key))
+
 const indexes = new WeakMap<readonly PlaylistItem[], ReadonlyMap<string, PlaylistItem>>()
 /** The entries of a list by their keys, in its order. */
 export function byKey(items: readonly PlaylistItem[]) {

@@ -109,6 +109,16 @@ test('shuffle plays each song once a round and tells the next one; previous goes
   expect(press(-1)).toBe('A')
 })
 
+test('shuffle deals each round anew, also while one of the songs cannot be heard', () => {
+  setPlayMode('shuffle')
+  const items = [...'ABCDEFG'].map(song)
+  setItems([...items, { name: 'gone', bigLocalStub: true }], 0)
+  // The last song of a round counts as the first one of the next.
+  const rounds = Array.from({ length: 6 }, () => [...'BCDEFG'].map(() => press(1)).join(''))
+  expect(new Set(rounds).size).toBeGreaterThan(1)
+  for (const round of rounds) expect(new Set(round).size).toBe(6)
+})
+
 test('without force, previous first goes back to the beginning of the song, once 3 s of it were heard', () => {
   _plPlay(1)
   Object.defineProperty(playerAudio, 'currentTime', { value: 3.5, writable: true })

@@ -9,10 +9,12 @@ import { _dlMetaKey, _dlSegKey, _PL_SEG, type DlMeta } from '../../storage/chunk
 import { _dlCacheMap, _plCaching, _plDlFail, _plDlRetry, noteCached } from '../../storage/download_state'
 import { chooseFolder, folderFile, forgetFolder } from '../../storage/folder'
 import { _plLibReadyResolve } from '../../storage/library_ready'
+import { REMOVED_NOW } from '../../storage/library_record'
 import { _opfRemove, opfFile } from '../../storage/private_store'
 import { _plPlay } from '../play'
 import { seekTo } from '../position'
 import { _plCloudCache, endDownload } from './download_cache'
+import { startRemoveSongs } from './remove_songs'
 import { comesFirst, inTurn } from './turns'
 
 const song = tone('song', 330) // 5 MB
@@ -210,7 +212,14 @@ test('of many songs a few load at a time, and one that the user asks for comes f
   for (const end of ends.values()) end()
 })
 
-test('a song that is deleted while it loads stays deleted', async () => {
+const inAnotherTab = () => {
+  startRemoveSongs()
+  dispatchEvent(new StorageEvent('storage', { key: REMOVED_NOW, newValue: JSON.stringify([KEY]) }))
+}
+test.each([
+  ['here', () => endDownload(KEY)],
+  ['in another tab, and named again by the download', inAnotherTab],
+])('a song that is deleted while it loads stays deleted: %s', async (_, remove) => {
   line.stop = [_PL_SEG * 2]
   let breakOff = () => {}
   line.held = new Promise((resolve) => {
@@ -218,7 +227,7 @@ test('a song that is deleted while it loads stays deleted', async () => {
   })
   const download = _plCloudCache(row, URL_)
   await expect.poll(() => idbKeys('files')).not.toEqual([])
-  endDownload(KEY)
+  remove()
   await idbDel('files', await idbKeys('files'))
   breakOff()
   await download

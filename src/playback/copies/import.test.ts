@@ -10,8 +10,9 @@ import { _plKey } from '../../songs/key'
 import { _plItems, type PlaylistItem, setItems } from '../../songs/list'
 import { _lfStore, isFullLocal } from '../../storage/big_store'
 import { _plLibReadyResolve } from '../../storage/library_ready'
-import { listSettled, readLibraries } from '../../storage/library_record'
+import { dropFromLibrary, forgetRemoved, listSettled, readLibraries } from '../../storage/library_record'
 import { _opfSongsDir } from '../../storage/private_store'
+import { deletes } from '../../storage/removed_songs'
 import { startRestore } from '../../storage/restore'
 import { _opfList, isWholeHere, noteHeld } from '../../storage/whereabouts'
 import { _plCacheDeleteKeys, finishDeletions } from './cache_delete'
@@ -112,6 +113,23 @@ test('a song whose copy is being deleted, or will be once it no longer plays, st
   deleteLater('a|10') // all that a killed browser knows
   await finishDeletions()
   expect([toDelete(), await idbKeys('files')]).toEqual([[], ['a|10']])
+})
+
+test('nothing is left of a song whose bytes come after its removal has looked for them', async () => {
+  const gone = new Set(['a|10'])
+  const removal = async () => {
+    setItems([], -1)
+    await dropFromLibrary(gone)
+    await idbGet('files', 'a|10') // they have come
+    await forgetRemoved(gone)
+  }
+  const put = IDBObjectStore.prototype.put
+  vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (this: IDBObjectStore, value, key) {
+    if (this.name === 'files') void deletes(removal())
+    return put.call(this, value, key)
+  })
+  await _plImportLocalFiles([file('a.mp3')])
+  expect(await idbKeys('files')).toEqual([])
 })
 
 test('an entry without its bytes takes them from the file, where it stands', async () => {

@@ -37,7 +37,7 @@ export function turnOf(order: Order, song: string, isThere: (key: string) => boo
   if (!random) return begin(keys, random, song)
   const due = row.slice(0, order.left).filter((key) => key !== song)
   if (due.some(isThere)) return { ...order, last: song, left: due.length, row: toEnd(row, song) }
-  // A new round begins with neither of the last two: between them there may have been no sound.
+  // What is away is still due. Else a new round begins with neither of the last two: between them there may have been no sound.
   const away = new Set(due)
   const dealt = begin(keys, random, song).row.filter((key) => !away.has(key))
   return { ...order, last: song, left: keys.length - 1, row: [...due, ...toEnd(toEnd(dealt, last), song)] }

@@ -56,7 +56,7 @@ let inOrder = false
 /** That one, or the whole list; and the whole list while it stands in for a sequence. */
 let own = begin([], false, '')
 let others = own
-/** The song that was chosen from there last. It may be one of the sequence too, whose place it does not move. */
+/** The last song that stood in. It may be one of the sequence too, whose place it does not move. */
 let standIn = ''
 
 /** Something else is walked through, or more of it. */
@@ -134,6 +134,7 @@ function rests() {
 }
 
 const keysOfList = () => [...byKey(itemsInOrder()).keys()]
+/** The sequence, the list or the play mode may be another one by now. Begins anew after the song `last`, if so. */
 function learnOwn(last = own.last) {
   const keys = sequence()
   own = renewed(own, keys ?? keysOfList(), _plShuffle && !(keys && inOrder), last)
@@ -236,7 +237,7 @@ export function startTransport() {
   onPlayer('playing', () => {
     heard = currentKey()
     heading = 1
-    learnOwn() // it may be another one by now
+    learnOwn()
     turn(heard)
   })
 }

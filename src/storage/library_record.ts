@@ -185,7 +185,7 @@ export async function removedElsewhere(keys: readonly string[]) {
   return keys.filter((key) => !listed.has(key))
 }
 
-/** The same, for whoever has the turn. */
+/** `saveLibrary` for whoever has the turn already. */
 export async function writeLibrary(options?: IDBTransactionOptions) {
   const entries = ownEntries()
   // Another account may log in before it is written.

@@ -134,7 +134,6 @@ export function _zvTimerCheck(now = Date.now()): boolean {
 }
 
 const STARTS = '⏰ 定时播放：正在开始播放…'
-
 const INSTEAD = '⏰ 定时播放：这首歌无法播放，已改为播放「%」'
 
 /** An alarm has rung. From now on something sounds, unless the user takes over, for as long as an alarm may be late. `say`:

@@ -44,6 +44,7 @@ test.each([
   [404, 'application/json', true],
   [500, 'application/json', true],
   [200, 'text/html', false], // a hotel's login
+  [200, 'application/json', false],
   [404, 'text/html', false], // a tunnel without its server
   [429, 'application/json', false],
   [503, 'application/json', false],

@@ -18,7 +18,7 @@ const names = () => rows().map((el) => part('.pl-name', el).textContent)
 const row = (name: string) => rows().find((el) => part('.pl-name', el).textContent === name)
 const rowHeight = () => (rows()[0] as HTMLElement).offsetHeight
 const songs = (n: number) =>
-  Array.from({ length: n }, (_, i) => ({ name: `s${String(i).padStart(4, '0')}`, size: 1 }))
+  Array.from({ length: n }, (_, i) => ({ name: `s${String(i).padStart(4, '0')}`, size: 1, oid: 's' }))
 const inSight = (el: HTMLElement) => {
   const [r, list] = [el.getBoundingClientRect(), listEl().getBoundingClientRect()]
   return r.top >= list.top - 1 && r.bottom <= list.bottom + 1

@@ -55,22 +55,25 @@ export function _zvDailyMix(n = 30): (Scored & { plays: number; days: number })[
     .slice(0, clamp(Number(n) || 30, 1, 50))
 }
 
-/** Plays songs in just this order, whatever the play mode. Whoever repeats one song wants others now. */
-export function playInOrder(keys: readonly string[]) {
+export const keysOf = (songs: readonly Scored[]) => songs.map(({ key }) => key)
+
+/** Plays songs in just this order, whatever the play mode; says so, and tells how many. `none`: what the user is told when
+ *  there are none. Whoever repeats one song wants others now. */
+export function playInOrder(keys: readonly string[], text: string, none: string): number {
+  if (!keys.length) {
+    setStatus(none)
+    return 0
+  }
   if (playMode() === 'one') setPlayMode('loop')
   setSrcKeys(keys, true)
   const first = best(songsOf(keys))
   _plSrcPlayKey(first ? _plKey(first) : (keys[0] ?? ''), { otherwise: (missing) => playInstead(missing) })
+  setStatus(text)
+  return keys.length
 }
 
 /** Plays today's songs; tells how many. */
 export function _zvDailyPlay(): number {
-  const keys = _zvDailyMix().map(({ key }) => key)
-  if (!keys.length) {
-    setStatus('⚠ 曲库还没有歌')
-    return 0
-  }
-  playInOrder(keys)
-  setStatus(`🎧 每日推荐：${keys.length} 首`)
-  return keys.length
+  const keys = keysOf(_zvDailyMix())
+  return playInOrder(keys, `🎧 每日推荐：${keys.length} 首`, '⚠ 曲库还没有歌')
 }

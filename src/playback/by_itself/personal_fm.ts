@@ -1,6 +1,5 @@
 import { onPlayer } from '../../audio/element'
 import { event } from '../../core/events'
-import { setStatus } from '../../core/status/status'
 import { keepNewest, onStoredElsewhere, storedJson, storeJson } from '../../core/store'
 import { clamp, isRecord } from '../../core/text'
 import { songStarted } from '../../songs/events'
@@ -11,7 +10,7 @@ import { _zvArtist } from '../../songs/tags'
 import { _zvCountOf } from '../heard/statistics'
 import { playRequest } from '../request'
 import { _plSrcKeys, renewSrcKeys, sequenceChanged } from '../transport'
-import { daysSince, playInOrder, type Scored, songPool } from './daily_mix'
+import { daysSince, keysOf, playInOrder, type Scored, songPool } from './daily_mix'
 
 // An endless sequence for the user's taste. It runs as long as it is what "next" walks through: whatever replaces that
 // sequence ends it.
@@ -41,9 +40,11 @@ let current = { key: '', since: 0 }
 /** Songs that followed the first one. */
 export let fmPlayed = 0
 export const fmChanged = event('fmChanged')
-export const fmActive = () => queue.length > 0 && _plSrcKeys === queue
+export const fmActive = () => _plSrcKeys === queue
 
-function save() {
+const skipsOf = (key: string) => Math.min(9, Number(_zvFmSkips[key]?.n) || 0)
+function setSkips(skips: Record<string, FmSkipEntry>) {
+  _zvFmSkips = skips
   keepNewest(_zvFmSkips, MOST_SKIPPED, (entry) => entry?.ts)
   storeJson(KEY, _zvFmSkips)
 }
@@ -70,7 +71,7 @@ function _zvFmScore({ key, it }: Song, taste: ReadonlyMap<string, number>) {
     (_plLikedKeys.has(key) ? 6 : 0) +
     4 * (taste.get(artistOf(it)) ?? 0) +
     (days <= 1 ? -1.2 : days > 30 ? 1.5 : 0) -
-    2.4 * Math.min(9, Number(_zvFmSkips[key]?.n) || 0) +
+    2.4 * skipsOf(key) +
     Math.random() * 3
   )
 }
@@ -84,81 +85,58 @@ export function _zvFmBatch(n = MORE, without: Iterable<string> = []): Scored[] {
     .filter(({ key }) => !left.has(key))
     .map((song) => ({ ...song, sc: _zvFmScore(song, taste) }))
     .sort((a, b) => b.sc - a.sc)
+  /** Who has no name is nobody else. */
+  const by = ({ it }: Song) => artistOf(it) || it
   const batch: Scored[] = []
-  let last = ''
-  let run = 0
+  let [last, before]: unknown[] = []
   while (songs.length && batch.length < clamp(Number(n) || MORE, 1, 60)) {
-    const fits = ({ it }: Song) => run < 2 || artistOf(it) !== last
-    const [song] = songs.splice(Math.max(0, songs.findIndex(fits)), 1) as [Scored]
-    const artist = artistOf(song.it)
-    run = artist ? (artist === last ? run + 1 : 1) : 0
-    last = artist
+    const fits = songs.findIndex((song) => last !== before || by(song) !== last)
+    const [song] = songs.splice(Math.max(0, fits), 1) as [Scored]
+    ;[last, before] = [by(song), last]
     batch.push(song)
   }
   return batch
 }
 
-const keysOf = (songs: readonly Scored[]) => songs.map(({ key }) => key)
-
 /** Begins a new round; tells how many songs it has. */
 export function _zvFmStart(): number {
-  const keys = keysOf(_zvFmBatch(FIRST))
-  if (!keys.length) {
-    setStatus('⚠ 曲库还没有歌，先导入歌曲')
-    return 0
-  }
-  queue = keys
+  queue = keysOf(_zvFmBatch(FIRST))
   current = { key: '', since: 0 }
   fmPlayed = 0
-  playInOrder(keys)
-  setStatus(`📻 私人FM：按口味推送 ${keys.length} 首，播完自动续`)
-  return keys.length
-}
-
-function goOnWith(keys: readonly string[]) {
-  queue = keys
-  renewSrcKeys(keys)
+  const text = `📻 私人FM：按口味推送 ${queue.length} 首，播完自动续`
+  return playInOrder(queue, text, '⚠ 曲库还没有歌，先导入歌曲')
 }
 
 /** Sees to it that songs follow; tells how many were added. */
 function _zvFmExtend(): number {
-  const at = queue.indexOf(current.key)
-  if (!fmActive() || at < 0 || queue.length - 1 - at >= AHEAD) return 0
-  const more = keysOf(_zvFmBatch(MORE, queue))
-  if (more.length) {
-    goOnWith([...queue, ...more])
-    return more.length
+  if (!fmActive() || queue.length - 1 - queue.indexOf(current.key) >= AHEAD) return 0
+  let round = queue
+  let more = _zvFmBatch(MORE, queue)
+  if (!more.length) {
+    // Everything was there once.
+    round = [current.key]
+    more = _zvFmBatch(MORE, queue.slice(-FRESH))
   }
-  // Everything was there once.
-  const again = keysOf(_zvFmBatch(MORE, queue.slice(-FRESH)))
-  if (again.length) goOnWith([current.key, ...again])
-  return again.length
+  if (more.length) {
+    queue = [...round, ...keysOf(more)]
+    renewSrcKeys(queue)
+  }
+  return more.length
 }
 
 /** Another song has the player. */
 function follow(item: PlaylistItem) {
-  if (!fmActive()) return
   const key = _plKey(item)
-  // What stands in for its songs changes nothing.
-  if (!queue.includes(key)) return playRequest().tap && _zvFmQuit()
-  if (key === current.key) return
-  const before = current
+  if (!fmActive() || key === current.key) return
+  const left = current
   current = { key, since: 0 }
-  if (before.key) {
-    fmPlayed++
-    // Songs that ended or failed were not left by the user.
-    if (!playRequest().auto && before.since && Date.now() - before.since < QUICK_MS) {
-      const n = Math.min(9, (Number(_zvFmSkips[before.key]?.n) || 0) + 1)
-      _zvFmSkips[before.key] = { n, ts: Date.now() }
-      save()
-    }
-  }
+  // What stands in for its songs changes nothing.
+  if (!queue.includes(key) || !queue.includes(left.key)) return
+  fmPlayed++
+  // Songs that ended or failed were not left by the user.
+  if (!playRequest().auto && Date.now() - left.since < QUICK_MS)
+    setSkips({ ..._zvFmSkips, [left.key]: { n: Math.min(9, skipsOf(left.key) + 1), ts: Date.now() } })
   _zvFmExtend()
-  fmChanged()
-}
-
-function _zvFmQuit() {
-  queue = []
   fmChanged()
 }
 
@@ -170,15 +148,12 @@ export const fmHook = {
   score: _zvFmScore,
   skips: () => _zvFmSkips,
   state: () => ({ active: fmActive(), keys: [...queue], cur: current.key, played: fmPlayed }),
-  setSkips(skips: Record<string, FmSkipEntry>) {
-    _zvFmSkips = skips
-    save()
+  setSkips,
+  clearSkips: () => setSkips({}),
+  quit() {
+    queue = []
+    fmChanged()
   },
-  clearSkips() {
-    _zvFmSkips = {}
-    save()
-  },
-  quit: _zvFmQuit,
 }
 
 export function startFm() {

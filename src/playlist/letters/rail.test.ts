@@ -75,7 +75,7 @@ test('without a sequence the next song is the next one in the list, whatever is 
   startViews()
   setSrcKeys(null)
   setItems(
-    ['b', '阿', 'c'].map((name) => ({ name, size: 1 })),
+    ['b', '阿', 'c'].map((name) => ({ name, size: 1, oid: name })),
     0,
   )
   const neighbours = () => [_plSrcPeekKey(-1), _plSrcPeekKey(1)]
@@ -84,7 +84,7 @@ test('without a sequence the next song is the next one in the list, whatever is 
   expect(neighbours()).toEqual(['阿|1', 'c|1'])
   setQuery('')
   _plCaptureSrc()
-  setItems([..._plItems, { name: 'bb', size: 1 }])
+  setItems([..._plItems, { name: 'bb', size: 1, oid: 'bb' }])
   expect(neighbours()).toEqual(['阿|1', 'bb|1'])
   setOrder('all', ['b|1', 'bb|1', '阿|1'])
   expect(neighbours()).toEqual(['c|1', 'bb|1'])

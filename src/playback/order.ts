@@ -26,8 +26,14 @@ function shuffle(keys: string[]) {
   }
 }
 
-const toEnd = (row: readonly string[], song: string) =>
+export const toEnd = (row: readonly string[], song: string) =>
   row.includes(song) ? [...row.filter((key) => key !== song), song] : row
+
+/** The song is the next one, if it is one of them. */
+export const toFront = (order: Order, song: string): Order => ({
+  ...order,
+  row: order.row.includes(song) ? [song, ...order.row.filter((key) => key !== song)] : order.row,
+})
 
 /** The song has its turn, if it is one of them. In shuffle the others keep theirs: what is away comes as soon as it is back.
  *  `isThere`: whether that one can be heard. */

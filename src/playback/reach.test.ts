@@ -10,7 +10,7 @@ import { libraryFailed } from './next/failing'
 import { give } from './player'
 import { askLibrary, startReach } from './reach'
 import type { Source } from './sources/source'
-import { _plNext, _plNextPeekKey, setSrcKeys } from './transport'
+import { _plNext, _plNextPeekKey, playInstead, setSrcKeys } from './transport'
 
 const far = (name: string): PlaylistItem => ({
   name,
@@ -85,7 +85,8 @@ test.each(['shuffle', 'loop'] as const)(
     await askLibrary(silent(far('C')))
     const played = new Set<string>()
     for (let i = 0; i < 7; i++) {
-      _plNext(i > 0) // the first one comes by itself
+      if (i) _plNext(true)
+      else playInstead(cloud[2] as PlaylistItem)
       played.add(now())
     }
     expect([...played].sort()).toEqual(['x', 'y', 'z'])

@@ -86,7 +86,17 @@ test('a tab that is sorted anew is followed, unless its songs play in an order o
 test('shuffle plays each song once a round and tells the next one; previous goes back through them', () => {
   setPlayMode('shuffle')
   show('ABCD')
-  _plPlay(0)
+  const hear = (i: number) => {
+    _plPlay(i)
+    playerAudio.dispatchEvent(new Event('playing'))
+  }
+  const press = (dir: number) => {
+    if (dir > 0) _plNext(true)
+    else _plPrev(true, true)
+    playerAudio.dispatchEvent(new Event('playing'))
+    return now()
+  }
+  hear(0)
   const played = ['A']
   for (let i = 0; i < 7; i++) {
     const next = _plNextPeekKey()
@@ -97,13 +107,13 @@ test('shuffle plays each song once a round and tells the next one; previous goes
   expect(played[4]).not.toBe(played[3])
 
   expect([press(-1), press(-1)]).toEqual([played[6], played[5]])
-  _plPlay(4) // a new song cuts off what came after
+  hear(4) // a new song cuts off what came after
   expect(press(-1)).toBe(played[5])
+  hear(4)
   _plHistSeed(keys('E')[0] as string)
   expect(press(-1)).toMatch(/[A-D]/)
 
-  _plPlay(0)
-  playerAudio.dispatchEvent(new Event('playing'))
+  hear(0)
   _plPlay(1) // does not sound
   playInstead(_plItems[1] as PlaylistItem, LATER)
   expect(press(-1)).toBe('A')

@@ -7,7 +7,7 @@ export interface Order {
   /** The song that had its turn last. */
   readonly last: string
   readonly row: readonly string[]
-  /** Shuffled, it is dealt anew when each that can be heard has had his turn: so many are left. */
+  /** In shuffle the first ones are still due in this round: so many. What is away comes as soon as it is back. */
   readonly left: number
 }
 
@@ -35,18 +35,31 @@ export const toFront = (order: Order, song: string): Order => ({
   row: order.row.includes(song) ? [song, ...order.row.filter((key) => key !== song)] : order.row,
 })
 
-/** The song has its turn, if it is one of them. In shuffle the others keep theirs: what is away comes as soon as it is back.
- *  `isThere`: whether that one can be heard. */
+/** How many of these songs can be heard: none, one, or more. */
+export function choice(keys: readonly string[], isThere: (key: string) => boolean) {
+  let n = 0
+  for (const key of keys) if (isThere(key) && ++n > 1) break
+  return n
+}
+
+/** The song has its turn, if it is one of them. In shuffle it then lies anywhere among those that were heard, so that each
+ *  round is another one. `isThere`: whether that one can be heard. */
 export function turnOf(order: Order, song: string, isThere: (key: string) => boolean): Order {
-  const { keys, random, row, last } = order
-  if (!row.includes(song)) return order
+  const { keys, random, row } = order
+  const at = row.indexOf(song)
+  if (at < 0) return order
   if (!random) return begin(keys, random, song)
-  const due = row.slice(0, order.left).filter((key) => key !== song)
-  if (due.some(isThere)) return { ...order, last: song, left: due.length, row: toEnd(row, song) }
-  // What is away is still due. Else a new round begins with neither of the last two: between them there may have been no sound.
-  const away = new Set(due)
-  const dealt = begin(keys, random, song).row.filter((key) => !away.has(key))
-  return { ...order, last: song, left: keys.length - 1, row: [...due, ...toEnd(toEnd(dealt, last), song)] }
+  const others = row.filter((key) => key !== song)
+  const left = at < order.left ? order.left - 1 : order.left
+  const due = choice(others.slice(0, left), isThere)
+  // The last two of a round do not begin the next one: between them there may have been no sound.
+  const to = due > 1 ? left + Math.floor(Math.random() * (others.length - left + 1)) : others.length
+  return {
+    ...order,
+    last: song,
+    left: due ? left : others.length,
+    row: [...others.slice(0, to), song, ...others.slice(to)],
+  }
 }
 
 /** The same order, unless its songs are others by now. Where they stand is nothing to shuffle. */

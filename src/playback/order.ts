@@ -1,3 +1,5 @@
+import { isThere } from './reach'
+
 // An order with a place in it. Its songs stand in a row, the next one first; whoever has had his turn, because he was heard or
 // passed over, goes to its end.
 
@@ -36,22 +38,22 @@ export const toFront = (order: Order, song: string): Order => ({
 })
 
 /** How many of these songs can be heard: none, one, or more. */
-export function choice(keys: readonly string[], isThere: (key: string) => boolean) {
+export function choice(keys: readonly string[]) {
   let n = 0
   for (const key of keys) if (isThere(key) && ++n > 1) break
   return n
 }
 
 /** The song has its turn, if it is one of them. In shuffle it then lies anywhere among those that were heard, so that each
- *  round is another one. `isThere`: whether that one can be heard. */
-export function turnOf(order: Order, song: string, isThere: (key: string) => boolean): Order {
+ *  round is another one. */
+export function turnOf(order: Order, song: string): Order {
   const { keys, random, row } = order
   const at = row.indexOf(song)
   if (at < 0) return order
   if (!random) return begin(keys, random, song)
   const others = row.filter((key) => key !== song)
   const left = at < order.left ? order.left - 1 : order.left
-  const due = choice(others.slice(0, left), isThere)
+  const due = choice(others.slice(0, left))
   // The last two of a round do not begin the next one: between them there may have been no sound.
   const to = due > 1 ? left + Math.floor(Math.random() * (others.length - left + 1)) : others.length
   return {

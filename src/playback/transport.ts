@@ -37,7 +37,7 @@ declare module '../core/hooks' {
   }
 }
 
-/** The source sequence; it counts from 2 keys on. Null for the whole list. */
+/** The source sequence; null for the whole list. */
 export let _plSrcKeys: readonly string[] | null = null
 /** It keeps its own order, also while the songs of the list come at random. */
 let inOrder = false
@@ -101,8 +101,7 @@ const itemsInOrder = () => hooks.itemsInOrder?.() ?? _plItems
 /** The sequence, the list or the play mode may be another one by now. What is walked then begins anew after the song `last`. */
 function learn(last = own.last) {
   const list = [...byKey(itemsInOrder()).keys()]
-  const keys = _plSrcKeys && _plSrcKeys.length > 1 ? _plSrcKeys : null
-  own = renewed(own, keys ?? list, _plShuffle && !(keys && inOrder), last)
+  own = renewed(own, _plSrcKeys ?? list, _plShuffle && !inOrder, last)
   all = renewed(all, list, _plShuffle)
 }
 
@@ -124,7 +123,6 @@ function following(dir: number, from: string, order = walked()): Song | null | u
 
 /** That song has had its turn. */
 function turn(key: string) {
-  learn()
   if (key !== standIn) own = turnOf(own, key)
   all = turnOf(all, key)
 }
@@ -137,7 +135,7 @@ function step(dir: number, user: boolean, missing?: Song, than = NEVER): boolean
   const key = keyOf(from)
   const order = walked()
   const next = following(dir, key, order) ?? following(1, key, order)
-  if (missing && (next === missing || outlook(next) <= Math.max(FAILED, than))) return false
+  if (missing && outlook(next) <= Math.max(FAILED, than)) return false
   if (dir < 0 && order.random) headBack()
   if (!missing || (order.random && outlook(from) <= FAILED)) turn(key)
   else if (!own.last) own = toFront(own, key) // what is away is still due; so is the first one of all

@@ -320,7 +320,6 @@ function listen() {
   if (sounds()) failed.clear()
   if (!isHeard(song)) return
   if (song === coming) {
-    followRadio()
     isFree ||= song === tapped
     const goesOn = !isOver && (song === order.places.at(-1) || song === lately)
     if (!isFree && !isWoken && !goesOn) for (const [what, isSo] of NEVER_NEXT) if (isSo(song)) blame(what)
@@ -333,7 +332,7 @@ function listen() {
   if (song === order.places.at(-1)) isOver = songTime() > SONG_S - 5
 }
 
-/** More songs come, and old ones go. */
+/** More songs come, and old ones go. When one is heard, those count among which it was chosen. */
 function followRadio() {
   if (chosen === 'radio') order.names = fmHook.state().keys.map(nameOfKey)
 }

@@ -28,14 +28,11 @@ function shuffle(keys: string[]) {
   }
 }
 
-export const toEnd = (row: readonly string[], song: string) =>
-  row.includes(song) ? [...row.filter((key) => key !== song), song] : row
-
-/** The song is the next one, if it is one of them. */
-export const toFront = (order: Order, song: string): Order => ({
-  ...order,
-  row: order.row.includes(song) ? [song, ...order.row.filter((key) => key !== song)] : order.row,
-})
+/** The same row, with that song of it at another place: its end, if none is given. */
+export function moved(row: readonly string[], song: string, to = row.length) {
+  const others = row.filter((key) => key !== song)
+  return others.length < row.length ? [...others.slice(0, to), song, ...others.slice(to)] : row
+}
 
 /** How many of these songs can be heard: none, one, or more. */
 export function choice(keys: readonly string[]) {
@@ -48,20 +45,13 @@ export function choice(keys: readonly string[]) {
  *  round is another one. */
 export function turnOf(order: Order, song: string): Order {
   const { keys, random, row } = order
-  const at = row.indexOf(song)
-  if (at < 0) return order
+  if (!row.includes(song)) return order
   if (!random) return begin(keys, random, song)
-  const others = row.filter((key) => key !== song)
-  const left = at < order.left ? order.left - 1 : order.left
-  const due = choice(others.slice(0, left))
+  const due = row.slice(0, order.left).filter((key) => key !== song)
+  const rest = choice(due)
   // The last two of a round do not begin the next one: between them there may have been no sound.
-  const to = due > 1 ? left + Math.floor(Math.random() * (others.length - left + 1)) : others.length
-  return {
-    ...order,
-    last: song,
-    left: due ? left : others.length,
-    row: [...others.slice(0, to), song, ...others.slice(to)],
-  }
+  const to = rest > 1 ? due.length + Math.floor(Math.random() * (row.length - due.length)) : row.length
+  return { ...order, last: song, left: rest ? due.length : row.length - 1, row: moved(row, song, to) }
 }
 
 /** The same order, unless its songs are others by now. Where they stand is nothing to shuffle. */

@@ -15,7 +15,7 @@ import {
   setPlayMode,
 } from '../songs/list'
 import { _plHistPrevKey, _plHistPush, headBack } from './history'
-import { begin, choice, type Order, renewed, toEnd, toFront, turnOf } from './order'
+import { begin, choice, moved, type Order, renewed, turnOf } from './order'
 import { _plNavIdx, _plPlay } from './play'
 import { _plPlayOnline } from './play_online'
 import { seekTo, songTime } from './position'
@@ -118,7 +118,7 @@ export const shuffles = () => walked().random
 function following(dir: number, from: string, order = walked()): Song | null | undefined {
   if (dir < 0 && order.random) return _plFindItemByKey(_plHistPrevKey())
   const { row } = order === own && from === standIn ? order : turnOf(order, from)
-  return best(songsOf(toEnd(dir < 0 ? [...row].reverse() : row, from)))
+  return best(songsOf(moved(dir < 0 ? [...row].reverse() : row, from)))
 }
 
 /** That song has had its turn. */
@@ -138,7 +138,7 @@ function step(dir: number, user: boolean, missing?: Song, than = NEVER): boolean
   if (missing && outlook(next) <= Math.max(FAILED, than)) return false
   if (dir < 0 && order.random) headBack()
   if (!missing || (order.random && outlook(from) <= FAILED)) turn(key)
-  else if (!own.last) own = toFront(own, key) // what is away is still due; so is the first one of all
+  else if (!own.last) own = { ...own, row: moved(own.row, key, 0) } // what is away is still due; so is the first one of all
   standIn = walked() === all ? keyOf(next) : ''
   heading = dir
   const otherwise = (missing: Song) => playInstead(missing, outlook(missing), user)

@@ -44,8 +44,8 @@ export function choice(keys: readonly string[]) {
 /** The song has its turn, if it is one of them. In shuffle it then lies anywhere among those that were heard, so that each
  *  round is another one. */
 export function turnOf(order: Order, song: string): Order {
-  const { keys, random, row } = order
-  if (!row.includes(song)) return order
+  const { keys, random, last, row } = order
+  if (song === last || !row.includes(song)) return order
   if (!random) return begin(keys, random, song)
   const due = row.slice(0, order.left).filter((key) => key !== song)
   const rest = choice(due)

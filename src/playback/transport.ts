@@ -72,11 +72,12 @@ export function renewSrcKeys(keys: readonly string[] | null, last = own.last) {
 const keysOfTab = () => hooks.shownKeys?.() ?? _plOnlineList.map(({ fkey }) => fkey)
 
 /** Keeps the order that the user sees. Call it before playing a song from a list. The whole list needs none: what comes
- *  to it, and what is named anew, plays where it then stands. */
+ *  to it, and what is named anew, plays where it then stands. It also follows on a song that stands alone. */
 export function _plCaptureSrc() {
   const keys = keysOfTab()
   const whole = itemsInOrder()
-  setSrcKeys(keys.length === whole.length && whole.every((item, i) => _plKey(item) === keys[i]) ? null : keys)
+  const isWhole = keys.length === whole.length && whole.every((item, i) => _plKey(item) === keys[i])
+  setSrcKeys(isWhole || keys.length < 2 ? null : keys)
 }
 
 /** The user has sorted the open tab anew: its order counts if the current song is in it. What keeps its own order, as
@@ -117,7 +118,8 @@ export const shuffles = () => walked().random
 /** Where a step from that song leads; nowhere when shuffle is to go back beyond the first song that was heard. */
 function following(dir: number, from: string, order = walked()): Song | null | undefined {
   if (dir < 0 && order.random) return _plFindItemByKey(_plHistPrevKey())
-  const { row } = order === own && from === standIn ? order : turnOf(order, from)
+  const stays = order.random || (order === own && from === standIn)
+  const { row } = stays ? order : turnOf(order, from)
   return best(songsOf(moved(dir < 0 ? [...row].reverse() : row, from)))
 }
 

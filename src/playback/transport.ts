@@ -116,7 +116,7 @@ function walked(): Order {
 export const shuffles = () => walked().random
 
 /** Where a step from that song leads; nowhere when shuffle is to go back beyond the first song that was heard. */
-function following(dir: number, from: string, order = walked()): Song | null | undefined {
+function following(dir: number, from: string, order = walked()): Song | undefined {
   if (dir < 0 && order.random) return _plFindItemByKey(_plHistPrevKey())
   const stays = order.random || (order === own && from === standIn)
   const { row } = stays ? order : turnOf(order, from)

@@ -7,7 +7,6 @@ import { startCrossfade } from './crossfade/crossfade'
 import { startElementEvents } from './next/element_events'
 import { startErrors } from './next/errors'
 import { startFades } from './fades'
-import { startFailing } from './next/failing'
 import { startListening } from './heard/listening'
 import { startMakeGood } from './copies/make_good'
 import { startMediaSession } from './media_session'
@@ -47,7 +46,6 @@ export const playbackStarts = {
   startTransport,
   startReach,
   startErrors,
-  startFailing,
   startAutoSkip,
   startFm,
   startTimer,

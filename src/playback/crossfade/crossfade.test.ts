@@ -1,7 +1,7 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { tone } from '../../../test/tone'
 import { _rt } from '../../audio/chain'
-import { _plRebuildAudioEl, playerAudio, startElement } from '../../audio/element'
+import { _plRebuildAudioEl, onPlayer, playerAudio, startElement } from '../../audio/element'
 import { measured, setSource } from '../../audio/features'
 import { _plEnsureRealtime, startLink } from '../../audio/link'
 import { startOutput } from '../../audio/output'
@@ -111,11 +111,14 @@ test('a quiet beginning is waited for as long as the old song had room when the 
 
 test('a new song that fails leaves the old one alone until the next that can play has come', async () => {
   setItems([song('a'), song('broken', new File(['not a song'], 'x.mp3')), song('c')], 0)
-  await expect.poll(() => (currentMix() || startMix()) && playerAudio.error).toBeTruthy()
-  await expect.poll(() => [_plIdx, state().gp, state().ghost]).toEqual([1, false, 1])
+  const broken = new Promise((seen) => {
+    onPlayer('error', () => seen([_plIdx, state().gp, state().ghost]))
+  })
+  await expect.poll(() => currentMix() || startMix()).toBeTruthy()
+  expect(await broken).toEqual([1, false, 1])
   await fades()
   expect([_plIdx, state().gp]).toEqual([2, false])
-  expect(state().gt).toBeGreaterThan(8)
+  expect(state().gt).toBeGreaterThan(5)
 })
 
 test('where no mix can be, the reason is told', async () => {

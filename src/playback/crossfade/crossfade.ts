@@ -10,7 +10,6 @@ import { _plIdx, _plItems, currentItem, currentKey } from '../../songs/list'
 import { _zvTitle } from '../../songs/tags'
 import { stillReads } from '../../storage/when_left'
 import { isPausing } from '../fades'
-import { skipBadNow } from '../next/auto_skip'
 import { whatFollows } from '../next/what_follows'
 import { currentSource } from '../player'
 import { isJumping, songLength, songTime } from '../position'
@@ -269,10 +268,7 @@ function listen(mix: Running) {
       heard = mix.tap?.hears() ? heard + 1 : 0
       if (heard >= 2 || now >= until || !mix.tap) return fade(mix)
     }
-    if (mix.ghost.ended) {
-      endMix()
-      return skipBadNow()
-    }
+    if (mix.ghost.ended) return endMix()
     if (mix.wait >= 0.3) {
       mix.stage = 'intro'
       mixMoved()

@@ -21,7 +21,6 @@ import { _plNext, _plNextPeekKey, setSrcKeys } from '../transport'
 import { _zvSkipBadSet, startAutoSkip } from './auto_skip'
 import { startElementEvents } from './element_events'
 import { startErrors } from './errors'
-import { startFailing } from './failing'
 
 const song = (name: string, file: File): PlaylistItem => ({ name, file, url: URL.createObjectURL(file) })
 const broken = () => song('broken', new File(['not a song'], 'x.mp3'))
@@ -41,7 +40,6 @@ beforeAll(() => {
   // They listen on the document, for every element to come.
   startElementEvents()
   startErrors()
-  startFailing()
   startAutoSkip()
 })
 beforeEach(() => {

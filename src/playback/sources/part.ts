@@ -80,15 +80,15 @@ export function part(item: PlaylistItem, stored: Source): Source {
       if (heard < reach(loaded)) endsAt(loaded, heard)
       return Math.abs(__zvDur.get(_plKey(item)) - heard) < LEAST_S ? null : heard
     },
-    patience: () => (loaded ? (stored.patience?.() ?? STORED_MS) : alone ? AWAY_MS : undefined),
+    patience: () => (loaded ? (stored.patience?.() ?? STORED_MS) : alone ? AWAY_MS : stream.patience?.()),
     failed(silent) {
-      if (!loaded) return stream.failed?.(silent) ?? null
+      if (!loaded) return stream.failed?.(silent)
       const { currentTime, readyState } = playerAudio
-      const own = isWhole() || !readyState ? stored.failed?.(silent) : null
-      if (own || isWhole()) return own ?? null
+      const own = isWhole() || !readyState ? stored.failed?.(silent) : undefined
+      if (own || isWhole()) return own
       // Cut off, some kinds end with an error; others say nothing at all without their end.
       endsAt(loaded, readyState ? currentTime : 0)
-      return { again: { ms: 0 }, stays: true }
+      return 'again'
     },
     without(at) {
       alone = true

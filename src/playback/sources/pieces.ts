@@ -1,6 +1,7 @@
 import { playerAudio } from '../../audio/element'
 import { Policy } from '../../core/platform/platform'
 import { _bc } from '../../core/runlog/breadcrumbs'
+import { setStatus } from '../../core/status/status'
 import { _plKey } from '../../songs/key'
 import type { PlaylistItem } from '../../songs/list'
 import { _plBigLocalRaw, _plBigSize } from '../../storage/big_files'
@@ -127,12 +128,14 @@ function pieces(item: PlaylistItem, big: BigSegInfo): Source {
     failed() {
       if (retried) {
         _bc('seg blob error → give up')
-        return { say: '⚠️ 这首歌无法播放（本机数据读取失败）：可重新导入，或点「⬆️ 上传」到曲库后在线听' }
+        setStatus('⚠️ 这首歌无法播放（本机数据读取失败）：可重新导入，或点「⬆️ 上传」到曲库后在线听')
+        return 'told'
       }
       retried = true
       dropUrl(big, now)
       _bc(`seg blob error → retry seg=${now}`)
-      return { say: '⚠️ 本机文件读取失败，正在重试…', again: { ms: 300 } }
+      setStatus('⚠️ 本机文件读取失败，正在重试…')
+      return 'again'
     },
   }
 }

@@ -20,22 +20,14 @@ export interface Source {
   /** The second at which the song then goes on from another address; null when that was all of it. `heard`: the last one
    *  that was heard or sought. */
   next?(heard: number): number | null
-  /** So many ms the player may stay silent before the source counts as failed, if that is not as with any other. */
+  /** So many ms the player may stay silent before the source counts as failed; for ever without. */
   patience?(): number | undefined
-  /** The player cannot read the address, or was `silent` for too long. Null when the source has no idea. */
-  failed?(silent: boolean): Failure | null
+  /** The player cannot read the address, or was `silent` for too long: what may help. Nothing when the source has no idea. */
+  failed?(silent: boolean): Remedy | undefined
   /** Its library does not give the song: the second, `at` or another, from which it plays on without; null for none. */
   without?(at: number): number | null
 }
 
-/** What follows when the player cannot read a song. */
-export interface Failure {
-  /** What the user is told. */
-  say?: string
-  /** The song is tried once more after `ms`, where it stood; `anew`: in another way. */
-  again?: { ms: number; anew?: boolean }
-  /** Nothing to skip: what is here goes on, or waits for the network. */
-  stays?: boolean
-  /** The song's library is asked for it. */
-  asks?: boolean
-}
+/** What may help a song that does not play, where it stood: its address `again`, another way (`anew`), or to `ask` its
+ *  library. `told`: nothing, and the user knows why. */
+export type Remedy = 'again' | 'anew' | 'ask' | 'told'

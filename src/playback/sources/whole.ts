@@ -21,11 +21,11 @@ export function whole(item: PlaylistItem): Source {
     /** Safari fails now and then to read a file, and the disk that it came from may be gone: the entry has the stored one
      *  by then. */
     failed(silent) {
-      if (silent || retried || !item.file) return null
+      if (silent || retried || !item.file) return
       retried = true
       URL.revokeObjectURL(item.url ?? '')
       setUrl(item, '')
-      return { again: { ms: 0 }, stays: true }
+      return 'again'
     },
   }
 }

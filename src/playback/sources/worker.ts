@@ -1,5 +1,6 @@
 import { _bc } from '../../core/runlog/breadcrumbs'
 import { _runLog, _runLogMirror } from '../../core/runlog/runlog'
+import { setStatus } from '../../core/status/status'
 import { _plKey } from '../../songs/key'
 import type { PlaylistItem } from '../../songs/list'
 import { _plBigFile } from '../../storage/big_files'
@@ -51,14 +52,13 @@ export function streamed(item: PlaylistItem): Source {
       if (!silent && !retried) {
         retried = true
         _bc('swStream retry seed')
-        return { again: { ms: 250 } }
+        return 'again'
       }
       refused.add(item)
       _bc(`swStream ${silent ? 'stall' : 'FAILED'} → fallback`)
       // Most often the song is broken, which the other way will tell.
-      return silent
-        ? { say: '◌ 流化未起播，已切换常规播放…', again: { ms: 0, anew: true } }
-        : { again: { ms: 200, anew: true } }
+      if (silent) setStatus('◌ 流化未起播，已切换常规播放…')
+      return 'anew'
     },
   }
 }

@@ -126,3 +126,12 @@ test.each([
   setPlayMode('loop')
   _zvSkipBadSet(true)
 })
+
+test('a random song whose file is gone gives way to another one', async () => {
+  setItems([{ name: 'gone', size: 1, idbKey: 'gone' }, song('here')], -1)
+  vi.spyOn(Math, 'random').mockReturnValue(0)
+  _zvTimerSet('07:30', 'daily', true, 'random')
+  _zvTimerCheck(_zvTimer.next)
+  await expect.poll(status).toBe('⏰ 定时播放：随机一首')
+  expect([_plIdx, playerAudio.paused]).toEqual([1, false])
+})

@@ -189,7 +189,8 @@ const steps = {
   async next() {
     const before = heardNow()
     const was = before[0] ?? ''
-    const isSettled = before.length === 1 && was === current()
+    // Of a new mix one is on its way, and the next one may be what plays.
+    const isSettled = before.length === 1 && was === current() && !isNewMix()
     const others = sure().filter((name) => name !== was)
     passOver()
     _plNext(true)

@@ -30,17 +30,17 @@ export const [NEVER, FAILED, AWAY, LATER, NOW] = [0, 1, 2, 3, 4]
 export function outlook(song?: Song | null): number {
   const item = song as PlaylistItem
   if (!song || item.bigLocalStub) return NEVER
-  const chance = Math.max(fromHere(item), fromLibrary(item))
+  const chance = Math.max(chanceHere(item), chanceThere(item))
   return failed.has(idOf(song) || song) ? Math.min(chance, FAILED) : chance
 }
 
-function fromHere(item: PlaylistItem) {
+function chanceHere(item: PlaylistItem) {
   if (!isWholeHere(item) && !reachOf(item, item.file)) return NEVER
   return away.has(FOLDER) && isInFolder(item) ? AWAY : NOW
 }
 
-function fromLibrary(item: PlaylistItem) {
-  if (!idOf(item) || !isOpen(item)) return NEVER
+function chanceThere(item: PlaylistItem) {
+  if (!(idOf(item) || item.online) || !isOpen(item)) return NEVER
   return isLibraryThere(item) ? NOW : LATER
 }
 

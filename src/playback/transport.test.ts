@@ -15,6 +15,7 @@ import {
   _plSrcKeys,
   _plSrcKeysSync,
   _plSrcPeekKey,
+  letStandIn,
   playInstead,
   setSrcKeys,
   startTransport,
@@ -70,6 +71,22 @@ test('songs that cannot start are passed over, and the marks of the next song ag
   }
   setSrcKeys(keys('BCD'))
   expect([_plNextPeekKey(), press(1)]).toEqual([keys('E')[0], 'E'])
+})
+
+test('a song that can be heard comes again where the others of its list are lost, not away', () => {
+  setItems([song('A'), song('B'), { ...song('C'), file: null, bigLocalStub: true }], -1)
+  show('BC')
+  _plPlay(1)
+  expect([press(1), press(1)]).toEqual(['B', 'B'])
+})
+
+test('the playing song is removed: the list goes on after the one that takes its place', () => {
+  _plPlay(1)
+  playerAudio.dispatchEvent(new Event('playing'))
+  setItems([...'ACDE'].map(song), 1)
+  letStandIn(song('C'))
+  playerAudio.dispatchEvent(new Event('playing'))
+  expect([press(1), press(1)]).toEqual(['D', 'E'])
 })
 
 test('a tab that is sorted anew is followed, unless its songs play in an order of their own', () => {

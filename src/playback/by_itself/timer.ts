@@ -23,7 +23,7 @@ import { armSleep, sleepFading, sleepTrackClear } from './sleep'
 
 // An alarm: at its time of day the player starts by itself.
 //
-//   due ──► sounds already: nothing changes
+//   due ──► plays already: nothing changes, unless it stays silent
 //       └► start ──► "playing": only now it says so, and is done
 //                ├► silent: another song, until one sounds
 //                └► refused, since nobody has touched the page: missed
@@ -142,8 +142,8 @@ function playAny() {
 let rung = 0
 /** What is said of the first song that is heard; nothing if it took the place of another one. */
 let say = ''
-/** Somebody is still to be woken, for as long as an alarm may be late. */
-const isAsleep = () => Date.now() - rung <= LATE_MS
+/** Somebody is still to be woken. Also one that rang as late as it may has as long for it. */
+const isAsleep = () => Date.now() - rung <= 2 * LATE_MS
 
 function _zvTimerFire(due = Date.now()) {
   if (_CAR_MODE) return 'car'
@@ -153,20 +153,23 @@ function _zvTimerFire(due = Date.now()) {
   sleepTrackClear()
   if (isMuted()) toggleMute()
   const { paused, error, readyState } = playerAudio
-  if (!paused && !error && readyState > HTMLMediaElement.HAVE_CURRENT_DATA) {
-    tell(fading ? '继续播放（已取消定时关闭）' : '已在播放，保持不动')
-    return 'already'
-  }
-  if (!_plItems.length) {
+  const plays = !paused && !error
+  if (!plays && !_plItems.length) {
     tell('曲库为空，先导入歌曲')
     return 'empty'
   }
+  const isHeard = plays && readyState > HTMLMediaElement.HAVE_CURRENT_DATA
+  rung = isHeard ? 0 : due
+  lookIn(START_MS)
+  if (plays) {
+    say = fading ? '继续播放（已取消定时关闭）' : '已在播放，保持不动'
+    tell(say)
+    return 'already'
+  }
   const { src } = _zvTimer
-  rung = due
   say = SOURCES[src].say
   SOURCES[src].start()
   tell('正在开始播放…')
-  lookIn(START_MS)
   return src === 'current' ? 'played' : src
 }
 

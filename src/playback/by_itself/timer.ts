@@ -24,7 +24,7 @@ import { armSleep, sleepFading, sleepTrackClear } from './sleep'
 // An alarm: at its time of day the player starts by itself.
 //
 //   due ──► plays already: nothing changes, unless it stays silent
-//       └► start ──► "playing": only now it says so, and is done
+//       └► start ──► "playing": only now it says so
 //                ├► silent: another song, until one sounds
 //                └► refused, since nobody has touched the page: missed
 
@@ -138,12 +138,14 @@ function playAny() {
   _plPlay(_plItems.indexOf(any), { otherwise: (missing) => playInstead(missing) })
 }
 
-/** When the alarm was due that has rung; 0 as soon as something is heard, or the user takes over. */
+const INSTEAD = '这首歌无法播放，已改为播放「%」'
+
+/** When the alarm was due that has rung; 0 when the user has taken over. */
 let rung = 0
-/** What is said of the first song that is heard; nothing if it took the place of another one. */
+/** What is said as soon as a song is heard. */
 let say = ''
-/** Somebody is still to be woken. Also one that rang as late as it may has as long for it. */
-const isAsleep = () => Date.now() - rung <= 2 * LATE_MS
+/** From now on something sounds, for as long as an alarm may be late; also after one that rang as late as it may. */
+const isOn = () => Date.now() - rung <= 2 * LATE_MS
 
 function _zvTimerFire(due = Date.now()) {
   if (_CAR_MODE) return 'car'
@@ -152,18 +154,16 @@ function _zvTimerFire(due = Date.now()) {
   // Who wants to be woken gets music that is heard, beyond its first song.
   sleepTrackClear()
   if (isMuted()) toggleMute()
-  const { paused, error, readyState } = playerAudio
-  const plays = !paused && !error
+  const plays = !playerAudio.paused && !playerAudio.error
   if (!plays && !_plItems.length) {
     tell('曲库为空，先导入歌曲')
     return 'empty'
   }
-  const isHeard = plays && readyState > HTMLMediaElement.HAVE_CURRENT_DATA
-  rung = isHeard ? 0 : due
+  rung = due
+  say = ''
   lookIn(START_MS)
   if (plays) {
-    say = fading ? '继续播放（已取消定时关闭）' : '已在播放，保持不动'
-    tell(say)
+    tell(fading ? '继续播放（已取消定时关闭）' : '已在播放，保持不动')
     return 'already'
   }
   const { src } = _zvTimer
@@ -182,14 +182,17 @@ const lookIn = (ms: number) => {
 /** Whoever sleeps hears nothing: no song is waited for as long as another one can be heard. */
 function goOn() {
   const item = currentItem()
-  if (!item || !isAsleep()) return
+  if (!item || !isOn()) return
   lookIn(START_MS)
-  const canPlay = !playerAudio.error && hasSource()
-  // What stands ready plays. Browsers may refuse it on a page that nobody has touched.
-  if (canPlay && playerAudio.paused) return void playElement().catch(refused)
-  const isBroken = !canPlay && !waitsForLibrary
+  const { error, paused, readyState } = playerAudio
+  const isBroken = !waitsForLibrary && (!!error || !hasSource())
+  if (!isBroken && !waitsForLibrary) {
+    // What stands ready plays. Browsers may refuse it on a page that nobody has touched.
+    if (paused) return void (say && playElement().catch(refused))
+    if (readyState > HTMLMediaElement.HAVE_CURRENT_DATA) return
+  }
   if (isBroken) noteFailed(item)
-  if (playInstead(item, isBroken ? FAILED : LATER)) say = ''
+  if (playInstead(item, isBroken ? FAILED : LATER)) say = INSTEAD
   else if (isBroken) {
     tell('这首歌无法播放（文件可能已损坏或丢失）')
     forgiveAll() // a library may have needed its time
@@ -231,8 +234,8 @@ export function startTimer() {
   else if (Date.now() - _zvTimer.next > LATE_MS) _zvTimerCheck()
   onPlayer('playing', () => {
     const item = currentItem()
-    if (item && isAsleep()) tell(say || `这首歌无法播放，已改为播放「${_zvTitle(item)}」`)
-    rung = 0
+    if (item && say && isOn()) tell(say.replace('%', () => _zvTitle(item)))
+    say = ''
   })
   onPlayer('error', () => playsStored() && lookIn(ERROR_MS))
   // Who pauses, or taps a song, is awake.

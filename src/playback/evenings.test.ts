@@ -484,6 +484,19 @@ const KNOWN: [kinds: Kind[], course: Step[], seed: number][] = [
     ],
     1,
   ],
+  // A pause in a song's last moment, and ▶.
+  [
+    ['own', 'own'],
+    [
+      ['tap', 0],
+      ['tap', 1],
+      ['wait', 79],
+      ['pause', 0],
+      ['button', 0],
+      ['wait', 61],
+    ],
+    1,
+  ],
   // A drive and a library are away, and that one comes back.
   [
     ['anew', 'drive'],

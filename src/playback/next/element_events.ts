@@ -190,7 +190,7 @@ function songEnds(ended: boolean) {
         REPEAT_MS,
       )
   } else if (follows === 'next' && !wentOn) {
-    wentOn = true
+    wentOn = !_plManualPause // else it ends once more, after ▶
     _plNext()
   }
 }

@@ -20,7 +20,7 @@ export const _plHistSeed = (key: string) => {
 export const _plHistPrevKey = () =>
   [...hist].reverse().find((key) => key !== currentKey() && isThere(key)) ?? ''
 
-/** That song is about to play. What came after it is forgotten. */
+/** That song is about to play, if there is one. What came after it is forgotten. */
 export const headBack = () => {
-  hist.length = hist.lastIndexOf(_plHistPrevKey()) + 1
+  hist.length = hist.lastIndexOf(_plHistPrevKey()) + 1 || hist.length
 }

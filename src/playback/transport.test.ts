@@ -128,7 +128,7 @@ test('shuffle plays each song once a round and tells the next one; previous goes
   expect(press(-1)).toBe(played[5])
   hear(4)
   _plHistSeed(keys('E')[0] as string)
-  expect(press(-1)).toMatch(/[A-D]/)
+  expect([press(-1), press(-1)]).toEqual([expect.stringMatching(/[A-D]/), 'E']) // there was none before it
 
   hear(0)
   _plPlay(1) // does not sound

@@ -34,24 +34,17 @@ export function moved(row: readonly string[], song: string, to = row.length) {
   return others.length < row.length ? [...others.slice(0, to), song, ...others.slice(to)] : row
 }
 
-/** How many of these songs can be heard: none, one, or more. */
-export function choice(keys: readonly string[]) {
-  let n = 0
-  for (const key of keys) if (isThere(key) && ++n > 1) break
-  return n
-}
-
-/** The song has its turn, if it is one of them. In shuffle it then lies anywhere among those that were heard, so that each
- *  round is another one. */
+/** The song has its turn, if it is one of them. In shuffle the one before it now goes anywhere among those that were heard, so
+ *  that each round is another one; but the last two of a round do not begin the next. */
 export function turnOf(order: Order, song: string): Order {
   const { keys, random, last, row } = order
   if (song === last || !row.includes(song)) return order
   if (!random) return begin(keys, random, song)
   const due = row.slice(0, order.left).filter((key) => key !== song)
-  const rest = choice(due)
-  // The last two of a round do not begin the next one: between them there may have been no sound.
-  const to = rest > 1 ? due.length + Math.floor(Math.random() * (row.length - due.length)) : row.length
-  return { ...order, last: song, left: rest ? due.length : row.length - 1, row: moved(row, song, to) }
+  const heard = row.length - 1 - due.length
+  if (!due.some(isThere)) return { ...order, last: song, left: row.length - 1, row: moved(row, song) }
+  const to = due.length + Math.floor(Math.random() * heard)
+  return { ...order, last: song, left: due.length, row: moved(moved(row, song), last, to) }
 }
 
 /** The same order, unless its songs are others by now. Where they stand is nothing to shuffle. */

@@ -15,7 +15,7 @@ import {
   setPlayMode,
 } from '../songs/list'
 import { _plHistPrevKey, _plHistPush, headBack } from './history'
-import { begin, choice, moved, type Order, renewed, turnOf } from './order'
+import { begin, moved, type Order, renewed, turnOf } from './order'
 import { _plNavIdx, _plPlay } from './play'
 import { _plPlayOnline } from './play_online'
 import { seekTo, songTime } from './position'
@@ -25,6 +25,7 @@ import {
   best,
   byKey,
   FAILED,
+  isInReach,
   LATER,
   NEVER,
   NOW,
@@ -118,16 +119,17 @@ function learn(last = own.last) {
   all = renewed(all, list, _plShuffle)
 }
 
-/** Nothing of the sequence can be heard, or only one song while others of it are away; and the whole list has more. */
+/** Nothing of the sequence can be heard, or only one song while others of it are away; and the whole list has another one. */
 function rests() {
-  let heard = 0
+  let heard: Song | undefined
   let isAway = false
   for (const song of songsOf(own.keys)) {
     const chance = outlook(song)
-    if (chance === NOW && ++heard > 1) return false
+    if (chance === NOW && heard) return false
+    if (chance === NOW) heard = song
     isAway ||= chance === AWAY || chance === LATER
   }
-  return (isAway || !heard) && choice(all.keys) > heard
+  return (isAway || !heard) && _plItems.some((item) => item !== heard && isInReach(item))
 }
 
 /** The order that is walked now. */

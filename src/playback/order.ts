@@ -9,7 +9,7 @@ export interface Order {
   /** The song that had its turn last. */
   readonly last: string
   readonly row: readonly string[]
-  /** In shuffle the first ones are still due in this round: so many. What is away comes as soon as it is back. */
+  /** In shuffle so many at the head of the row are still due in this round. What is away comes as soon as it is back. */
   readonly left: number
 }
 
@@ -35,15 +35,14 @@ export function moved(row: readonly string[], song: string, to = row.length) {
 }
 
 /** The song has its turn, if it is one of them. In shuffle the one before it now goes anywhere among those that were heard, so
- *  that each round is another one; but the last two of a round do not begin the next. */
+ *  that rounds differ, from four songs on. The last two of a round do not begin the next. */
 export function turnOf(order: Order, song: string): Order {
   const { keys, random, last, row } = order
   if (song === last || !row.includes(song)) return order
   if (!random) return begin(keys, random, song)
   const due = row.slice(0, order.left).filter((key) => key !== song)
-  const heard = row.length - 1 - due.length
   if (!due.some(isThere)) return { ...order, last: song, left: row.length - 1, row: moved(row, song) }
-  const to = due.length + Math.floor(Math.random() * heard)
+  const to = due.length + Math.floor(Math.random() * (row.length - 1 - due.length))
   return { ...order, last: song, left: due.length, row: moved(moved(row, song), last, to) }
 }
 

@@ -26,6 +26,7 @@ import {
   byKey,
   FAILED,
   isInReach,
+  isThere,
   LATER,
   NEVER,
   NOW,
@@ -54,8 +55,9 @@ declare module '../core/hooks' {
 export let _plSrcKeys: readonly string[] | null = null
 /** It keeps its own order, also while the songs of the list come at random. */
 let inOrder = false
-/** That one, or the whole list; and the whole list while it stands in for a sequence. */
+/** What the user has chosen: the sequence, or the whole list. */
 let own = begin([], false, '')
+/** The whole list, with a place of its own: it stands in while the sequence rests. */
 let all = own
 /** The song that plays for once, or stands in. It may be one of the sequence too, whose place it does not move. */
 let standIn = ''
@@ -144,7 +146,8 @@ export const shuffles = () => walked().random
 /** Where a step from that song leads; nowhere when shuffle is to go back beyond the first song that was heard. */
 function following(dir: number, from: string, order = walked()): Song | undefined {
   if (dir < 0 && order.random) return _plFindItemByKey(_plHistPrevKey())
-  const stays = order.random || (order === own && from === standIn)
+  // A song that stands in keeps the place of the sequence, and one of the sequence that is away that of the whole list.
+  const stays = order.random || (order === own ? from === standIn : order === all && !isThere(from))
   const { row } = stays ? order : turnOf(order, from)
   return best(songsOf(moved(dir < 0 ? [...row].reverse() : row, from)))
 }
@@ -166,7 +169,8 @@ function step(dir: number, user: boolean, missing?: Song, than = NEVER): boolean
   if (missing && (next === missing || outlook(next) <= Math.max(FAILED, than))) return false
   if (dir < 0 && order.random) headBack()
   if (!missing || (order.random && outlook(from) <= FAILED)) turn(key)
-  else if (!own.last) own = { ...own, row: moved(own.row, key, 0) } // what is away is still due; so is the first one of all
+  // Nothing of it was heard yet: the song that it was to begin with is still the first.
+  else if (!own.last) own = { ...own, row: moved(own.row, key, 0) }
   standIn = walked() === all ? keyOf(next) : ''
   heading = dir
   const otherwise = (missing: Song) => playInstead(missing, outlook(missing), user)

@@ -142,9 +142,9 @@ const INSTEAD = '这首歌无法播放，已改为播放「%」'
 
 /** When the alarm was due that has rung; 0 when the user has taken over. */
 let rung = 0
-/** What is said as soon as a song is heard. */
+/** What is said as soon as a song is heard; '' once one was. */
 let say = ''
-/** From now on something sounds, for as long as an alarm may be late; also after one that rang as late as it may. */
+/** Until 20 minutes after it was due the alarm sees to it that music goes on. */
 const isOn = () => Date.now() - rung <= 2 * LATE_MS
 
 function _zvTimerFire(due = Date.now()) {
@@ -183,7 +183,6 @@ const lookIn = (ms: number) => {
 function goOn() {
   const item = currentItem()
   if (!item || !isOn()) return
-  lookIn(START_MS)
   if (!say && _plAutoResume) return // a call has taken the sound
   const { error, paused, readyState } = playerAudio
   const isBroken = !waitsForLibrary && (!!error || !hasSource())
@@ -192,6 +191,7 @@ function goOn() {
     if (paused) return void (say && playElement().catch(refused))
     if (readyState > HTMLMediaElement.HAVE_CURRENT_DATA) return
   }
+  lookIn(START_MS)
   if (isBroken) noteFailed(item)
   if (playInstead(item, isBroken ? FAILED : LATER)) say = INSTEAD
   else if (isBroken) {
@@ -239,13 +239,14 @@ export function startTimer() {
     say = ''
   })
   onPlayer('error', () => playsStored() && lookIn(ERROR_MS))
-  // Who pauses, or taps a song, is awake.
+  // Who pauses, taps a song or goes on to another one is awake.
   playStateChanged.on(() => {
     if (_plManualPause) rung = 0
     else if (waitsForLibrary) goOn()
   })
   songChanging.on(() => {
-    if (playRequest().tap) rung = 0
+    const { tap, auto } = playRequest()
+    if (tap || (!say && !auto)) rung = 0
     else if (rung) lookIn(START_MS)
   })
   const check = () => void _zvTimerCheck()

@@ -60,6 +60,13 @@ export class Order {
     return [...rounds.filter((from) => !has(from, song)), ...next]
   }
 
+  /** The song was heard just before. A round may begin with it, or after it. */
+  follows(song: string, now: number) {
+    if (!this.names.includes(song)) return
+    this.heard.push({ song, at: now })
+    this.rounds = [0, 1]
+  }
+
   /** The song is heard. `byHand`: the user has chosen it, and may begin a round with it. */
   hears(song: string, now: number, byHand: boolean) {
     if (!this.names.includes(song)) return

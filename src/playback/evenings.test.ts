@@ -236,7 +236,9 @@ const steps = {
     isFree ||= coming !== '' // that was dealt before
     const begun = !order.isNew()
     order = new Order(order.names, isSure, ...order.places)
-    if (begun) order.hears(coming ? lately : current(), music, true) // the round begins with it
+    if (begun)
+      order.hears(coming ? lately : current(), music, true) // the round begins with it
+    else order.follows(coming ? lately : current(), music)
   },
   end() {
     if (songTime() < songLength()) seekTo(songLength() - 3)

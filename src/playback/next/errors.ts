@@ -60,6 +60,7 @@ export function startErrors() {
   })
 }
 
+const SOON_MS = 300
 let silence = 0
 /** When something of the song last came. */
 let fed = 0
@@ -98,6 +99,8 @@ async function help(isSilent: boolean) {
   const source = currentSource() ?? sourceOf(item)
   const remedy = source.failed?.(isSilent)
   if (remedy === 'again') return void give(source, at)
+  if (remedy === 'soon')
+    return void setTimeout(() => !_plManualPause && currentSource() === source && give(source, at), SOON_MS)
   if (remedy === 'anew') return playAnew()
   if (remedy === 'ask') return libraryFailed(source, at)
   if (isSilent) return

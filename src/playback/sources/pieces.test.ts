@@ -65,7 +65,7 @@ test('an iPhone gets piece after piece, and each once more when it cannot be rea
   expect(seen).toEqual([900, 786, 1573])
   expect([source.holds?.(1572), source.holds?.(1574)]).toEqual([false, true])
   const before = source.address(1600)
-  expect(source.failed?.(false)).toBe('again')
+  expect(source.failed?.(false)).toBe('soon')
   expect(source.address(1600)).not.toBe(before)
   expect(source.failed?.(false)).toBe('told')
 })

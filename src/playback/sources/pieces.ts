@@ -135,7 +135,7 @@ function pieces(item: PlaylistItem, big: BigSegInfo): Source {
       dropUrl(big, now)
       _bc(`seg blob error → retry seg=${now}`)
       setStatus('⚠️ 本机文件读取失败，正在重试…')
-      return 'again'
+      return 'soon' // it may be readable in a moment
     },
   }
 }

@@ -28,6 +28,6 @@ export interface Source {
   without?(at: number): number | null
 }
 
-/** What may help a song that does not play, where it stood: its address `again`, another way (`anew`), or to `ask` its
- *  library. `told`: nothing, and the user knows why. */
-export type Remedy = 'again' | 'anew' | 'ask' | 'told'
+/** What may help a song that does not play, where it stood: its address `again`, at once or `soon`; another way (`anew`);
+ *  or to `ask` its library. `told`: nothing, and the user knows why. */
+export type Remedy = 'again' | 'soon' | 'anew' | 'ask' | 'told'

@@ -52,7 +52,7 @@ export function streamed(item: PlaylistItem): Source {
       if (!silent && !retried) {
         retried = true
         _bc('swStream retry seed')
-        return 'again'
+        return 'soon' // it may only have been stopped
       }
       refused.add(item)
       _bc(`swStream ${silent ? 'stall' : 'FAILED'} → fallback`)

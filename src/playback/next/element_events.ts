@@ -170,7 +170,7 @@ function waitForEnd(el: HTMLAudioElement) {
 function songGoesOn() {
   const source = currentSource()
   const at = source?.next?.(heard) ?? null
-  return !!source && at !== null && give(source, at)
+  return !!source && at !== null && give(source, at, !_plManualPause)
 }
 
 /** The loaded source is over. It may have been only a part of the song. */

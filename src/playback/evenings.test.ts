@@ -147,6 +147,7 @@ function choose(what: typeof chosen, names: string[], place: string | null = '')
 /** He leaves the song. */
 function passOver() {
   if (coming || order.isNew()) order.hears(coming || current(), music, true)
+  isOver = true
   tapped = ''
 }
 

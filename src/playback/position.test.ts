@@ -1,7 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { tone } from '../../test/tone'
 import { _plRebuildAudioEl, playerAudio, playsStored, startElement } from '../audio/element'
-import { startLink } from '../audio/link'
+import { _plEnsureRealtime, startLink } from '../audio/link'
 import { chainVolume, JUMP } from '../audio/output'
 import { API_BASE, startApiBase } from '../core/server/api_base'
 import { startStatus } from '../core/status/status'
@@ -39,7 +39,10 @@ beforeEach(() => {
 })
 
 const plays = () => expect.poll(() => playerAudio.readyState).toBeGreaterThan(0)
-const level = () => chainVolume()?.gain.value
+const level = () => {
+  _plEnsureRealtime() // as each frame of the picture does
+  return chainVolume()?.gain.value
+}
 async function sounds() {
   await expect.poll(() => playerAudio.currentTime).toBeGreaterThan(0.5)
   await expect.poll(level).toBeCloseTo(1)

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { startElement } from '../audio/element'
-import { idbGet, idbPut, openDatabase } from '../core/db/db'
+import { idbGet, idbKeys, idbPut, openDatabase } from '../core/db/db'
 import { startStatus } from '../core/status/status'
 import { _plItems, setItems } from '../songs/list'
 import { _dlSegKey, _PL_SEG } from './chunks'
@@ -44,6 +44,7 @@ test('a stored song is found again at the next start, a broken-off one is not', 
   const dir = await _opfSongsDir()
   const begin = (key: string) => dir?.getFileHandle(_opfName(key), { create: true })
   await begin('killed|9')
+  await idbPut('meta', opfMetaKey('deleted|9'), { size: 9 })
   const half = await begin('half|9')
   // Another page is in the middle of it.
   const writing = await half?.createWritable()
@@ -54,6 +55,7 @@ test('a stored song is found again at the next start, a broken-off one is not', 
   expect([await opfFile('killed|9'), await (await opfFile('half|9'))?.text()]).toEqual([null, 'half'])
   expect([..._opfList.keys()]).toEqual(['50% a/b:c|4'])
   expect(_dlCacheMap.get('50% a/b:c|4')).toEqual({ status: 'full' })
+  expect(await idbKeys('meta', opfMetaKey(''))).toEqual([opfMetaKey('50% a/b:c|4')])
   expect(await (await opfFile('50% a/b:c|4'))?.text()).toBe('song')
 })
 

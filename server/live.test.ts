@@ -178,7 +178,7 @@ test('only pages of the house and apps may broadcast', async () => {
   const { send } = await serviceOf(server)
   const answers = async (origin: string, agent = 'Browser') =>
     (await send('/api/mode', '{"mode":"phone"}', { origin, 'user-agent': agent })).status
-  for (const origin of ['http://192.168.1.5:8000', 'http://localhost:8000'])
+  for (const origin of ['http://192.168.1.5:8000', 'http://localhost:8000', 'http://music.local:8000'])
     expect(await answers(origin)).toBe(200)
   for (const origin of ['https://elsewhere.example', 'http://10.evil.example', 'http://8.8.8.8', 'null'])
     expect(await answers(origin)).toBe(403)

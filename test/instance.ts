@@ -5,10 +5,14 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { inject, onTestFinished } from 'vitest'
+import { fromHouse } from '../tools/chromium.mjs'
 import { serve } from '../tools/serve.mjs'
 
 export interface Instance {
+  /** As this machine itself asks: the test, and the owner's browser. */
   base: string
+  /** As phones in the house open it. */
+  address: string
   music: string
   data: string
   process: ChildProcess
@@ -36,6 +40,7 @@ export async function startServer(
 
   return {
     base,
+    address: fromHouse(base),
     music: join(folder, 'music'),
     data: join(folder, 'data'),
     process: server,

@@ -22,7 +22,7 @@ test("a six-digit code leads to somebody's own library, and its songs play", {
   const browser = await chromium.launch(launchOptions)
   onTestFinished(() => browser.close())
   const page = await browser.newPage({ viewport: { width: 1280, height: 720 } })
-  await logIn(page, official.base, account)
+  await logIn(page, official.address, account)
 
   await page.click('#plNetMenu')
   await page.click('#plTileCode')

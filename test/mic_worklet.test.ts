@@ -6,7 +6,7 @@ test('the recorder of the microphone hands its sound to the page', async () => {
   const browser = await chromium.launch(launchOptions)
   try {
     const page = await browser.newPage()
-    await page.goto(inject('address'))
+    await page.goto(inject('localhost'))
     const block = await page.evaluate(async () => {
       const ctx = new AudioContext()
       await ctx.audioWorklet.addModule('mic_worklet.js?v=528')

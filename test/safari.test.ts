@@ -20,7 +20,7 @@ test.for([
   onTestFinished(() => rmSync(home, { recursive: true, force: true }))
   const song = join(home, 'song.wav')
   writeFileSync(song, new Uint8Array(await tone('song', 60).arrayBuffer()))
-  const args = ['test/safari.py', inject('address'), song, agent, String(SEARCH_S)]
+  const args = ['test/safari.py', inject('localhost'), song, agent, String(SEARCH_S)]
   const env = { ...process.env, HOME: home, XDG_RUNTIME_DIR: home }
   const [code, said] = await new Promise<[unknown, string]>((done) =>
     execFile('/usr/bin/python3', args, { env, timeout: 150_000 }, (error, out) =>

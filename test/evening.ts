@@ -40,8 +40,8 @@ export type Kind = (typeof KINDS)[number]
 const HOME = 'http://192.168.1.9:8000'
 /** Libraries by their ids; the first place is this device. */
 export const PLACES = [undefined, 'official', `c:${HOME}`]
-/** What a library does. */
-export const STATES = ['there', 'refuses', 'hangs', 'gone', 'login'] as const
+/** What a library does. One that denies its songs is there all the same. */
+export const STATES = ['there', 'refuses', 'hangs', 'gone', 'login', 'denies'] as const
 type State = (typeof STATES)[number]
 export const world = { official: 'there' as State, home: 'there' as State, drive: true }
 
@@ -57,6 +57,12 @@ export function isToBeHad({ name, dirFile }: PlaylistItem) {
   // What is streamed since its drive was away is looked for there at the next start of the page.
   return kind === 'both' && ((world.drive && !!dirFile) || world.official === 'there')
 }
+
+/** Whether its library says that it does not give it. */
+export const isDenied = (name: string) =>
+  kindOf(name) === 'home'
+    ? world.home === 'denies'
+    : world.official === 'denies' && ['both', 'part', 'cloud', 'anew'].includes(kindOf(name))
 
 /** Seconds of music until now, and since which of them songs of each kind can be heard. */
 export let music = 0
@@ -169,7 +175,7 @@ function answer(input: RequestInfo | URL, { signal }: RequestInit = {}): Promise
         else if (state === 'gone') say(502, 'text/html', '')
         else if (state === 'login') say(200, 'text/html', '<form>')
         else if (pathname.endsWith('/list')) say(200, 'application/json', JSON.stringify(list()))
-        else if (isUnknown(searchParams.get('id') ?? ''))
+        else if (state === 'denies' || isUnknown(searchParams.get('id') ?? ''))
           say(404, 'application/json', '{"error":"没有这首歌"}')
         else say(206, 'audio/mpeg', 'x')
       },

@@ -3,6 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import {
   askedLately,
   entry,
+  isDenied,
   isSure,
   isToBeHad,
   KINDS,
@@ -153,7 +154,8 @@ function passOver() {
 }
 
 /** What is away comes back. */
-const otherState = (state: string, n: number) => (state === 'there' && STATES[1 + (n % 4)]) || 'there'
+const otherState = (state: string, n: number) =>
+  (state === 'there' && STATES[1 + (n % (STATES.length - 1))]) || 'there'
 
 const steps = {
   tab(n: number) {
@@ -184,7 +186,10 @@ const steps = {
     choose('list', names, missing ? null : it.name)
     // That one goes on, or still comes.
     if (missing && coming) isFree = true
-    else if (missing) isOver = false
+    else if (missing) {
+      isOver = false
+      if (order.isNew()) order.follows(before?.name ?? '', music)
+    }
     if (!missing) tapped = it.name
     isWoken &&= missing || it === before // an alarm goes on
     if (it === before && !coming && !isPause) order.hears(it.name, music, true)
@@ -337,7 +342,9 @@ function listen() {
     isFree ||= song === tapped
     const goesOn = !isOver && (song === order.places.at(-1) || song === lately)
     if (!isFree && !isWoken && !goesOn) for (const [what, isSo] of NEVER_NEXT) if (isSo(song)) blame(what)
+    const denied = order.places.filter(isDenied) // those after them are still to be tried
     if (!goesOn) order.hears(song, music, isFree)
+    order.places.unshift(...denied)
     isFree &&= !order.names.includes(song)
     coming = ''
     lately = song
@@ -382,7 +389,8 @@ beforeEach(async () => {
     if (chosen === 'radio') order.names = fmHook.state().keys.map(nameOfKey)
     if (!isToBeHad({ name })) failed.add(name)
     // That was its turn, though nobody has heard it.
-    if (order.places.length && isOwn(name) && /^(broken|removed|cleared)/.test(name)) order.places.push(name)
+    if (order.places.length && isOwn(name) && (isDenied(name) || /^(broken|removed|cleared)/.test(name)))
+      order.places.push(name)
   })
   for (const event of [listChanged, songStarted, playStateChanged]) event.on(() => paintCard())
   playStateChanged.on((plays) => {

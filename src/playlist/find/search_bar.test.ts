@@ -2,13 +2,14 @@ import { beforeEach, expect, test } from 'vitest'
 import { startElement } from '../../audio/element'
 import { part } from '../../core/markup'
 import { startStatus } from '../../core/status/status'
+import { setOnlineList } from '../../online/cloud_rows'
 import { _plSrcKeys } from '../../playback/transport'
 import { currentItem, setItems } from '../../songs/list'
 import { startListKeys } from '../list_keys'
 import { _plQueryRaw, setQuery } from '../list_state'
 import { setPlayerPanel } from '../panel/panel'
 import { startRender } from '../render'
-import { startTabs } from '../tabs/tabs'
+import { showTab, startTabs } from '../tabs/tabs'
 import { startSearchBar } from './search_bar'
 
 const input = () => part<HTMLInputElement>('#plSearchInput')
@@ -97,4 +98,14 @@ test('all results play in the order shown, from the first that can start; closin
   expect([_plSrcKeys, currentItem()?.name]).toEqual([['海|1', '海风|1'], '海风'])
   setPlayerPanel(false)
   expect([_plQueryRaw, input().value, window.__zvSearchHist.list]).toEqual(['', '', ['河灯']])
+})
+
+test('one song that was found is followed by the others of its library, also when that lists it twice', () => {
+  const songs = ['河', '海', '海'].map((name, i) => ({ id: `${i}`, name, size: 1, fkey: `${name}|1` }))
+  setOnlineList(songs)
+  showTab('online')
+  type('海')
+  press('Enter')
+  part('#plSearchPlay').click()
+  expect(_plSrcKeys).toEqual(songs.map(({ fkey }) => fkey))
 })

@@ -5,7 +5,7 @@ import { setStatus } from '../../core/status/status'
 import { _plPlay } from '../../playback/play'
 import { _plPlayOnline } from '../../playback/play_online'
 import { _plSrcBlocked, canStart } from '../../playback/reach'
-import { setSrcKeys } from '../../playback/transport'
+import { _plCaptureSrc, setSrcKeys } from '../../playback/transport'
 import { _plKey } from '../../songs/key'
 import { _plItems } from '../../songs/list'
 import { _dlProg } from '../../storage/download_state'
@@ -49,7 +49,10 @@ function playAll() {
   )
   if (!first) return setStatus('⚠ 没有匹配的歌可播放')
   try {
-    setSrcKeys(rows.map(({ it }) => _plKey(it)))
+    const keys = new Set(rows.map(({ it }) => _plKey(it)))
+    // One song is no list: what follows is what follows a tap on it.
+    if (keys.size > 1) setSrcKeys([...keys])
+    else _plCaptureSrc()
     play(first)
     setStatus(`▶ 播放全部搜索结果：${rows.length} 首`)
   } catch (error) {

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { _dialogClose, _zvDialog, _zvDialogEl } from './dialog/dialog'
-import { startDoubleTap } from './double_tap'
+import { emptyTaken, startDoubleTap } from './double_tap'
 import { onSecondTap } from './second_tap'
 
 beforeEach(() => {
@@ -27,6 +27,21 @@ test('the second tap of a double tap neither closes a question that the first op
   _zvDialogEl?.querySelector('button')?.click()
   behind.click()
   expect([taps, answers]).toEqual([3, 2])
+})
+
+test('a double tap sends what is in a field once', async () => {
+  const field = document.createElement('input')
+  const button = document.createElement('button')
+  button.style.cssText = 'position: fixed; inset: auto 0 0; height: 40px; z-index: 9999' // far from the taps before
+  document.body.append(field, button)
+  const sent: string[] = []
+  button.onclick = () => {
+    sent.push(field.value)
+    emptyTaken(field)
+  }
+  field.value = 'a'
+  await userEvent.dblClick(button)
+  expect(sent).toEqual(['a'])
 })
 
 test('what is deleted at a second tap outlives a double tap', async () => {

@@ -15,6 +15,14 @@ const controlOf = (el: Element) => el.closest(CONTROLS) ?? el
 /** A control that was drawn anew is still the same one to the finger. */
 const looks = (el: Element) => [el.localName, el.id, el.classList[0], el.textContent].join()
 
+/** The last press has done all that its button was there for. */
+let isDone = false
+/** Empties a field whose text was taken: the second tap of a double tap on the button beside it would send nothing. */
+export function emptyTaken(field: HTMLInputElement | HTMLTextAreaElement) {
+  field.value = ''
+  isDone = true
+}
+
 export function startDoubleTap() {
   /** The last tap, and what it hit. */
   let last: { el: Element; x: number; y: number; up: number } | null = null
@@ -42,7 +50,7 @@ export function startDoubleTap() {
   function guard(e: Event) {
     // Keys press controls too, and the program itself opens a file chooser.
     if (!e.isTrusted || (e.type === 'click' && !(e as MouseEvent).detail)) return
-    if (e.type === 'pointerdown') drops = isSecond(e as PointerEvent) && hasGone(e.target)
+    if (e.type === 'pointerdown') drops = isSecond(e as PointerEvent) && (isDone || hasGone(e.target))
     // A page that was busy moves under a finger that is down already.
     else if (e.type === 'click') drops ||= hasGone(e.target)
     if (!drops) return note(e as PointerEvent)
@@ -50,8 +58,10 @@ export function startDoubleTap() {
     if (!e.type.startsWith('touch')) e.preventDefault()
   }
   function note({ type, target, clientX: x, clientY: y, timeStamp }: PointerEvent) {
-    if (type === 'pointerdown') last = { el: controlOf(target as Element), x, y, up: 0 }
-    else if (last && type === 'pointerup' && Math.hypot(x - last.x, y - last.y) < TAP_PX) last.up = timeStamp
+    if (type === 'pointerdown') {
+      last = { el: controlOf(target as Element), x, y, up: 0 }
+      isDone = false
+    } else if (last && type === 'pointerup' && Math.hypot(x - last.x, y - last.y) < TAP_PX) last.up = timeStamp
   }
   for (const type of ['pointerdown', 'pointerup', 'touchstart', 'touchend', 'click', 'dblclick'])
     addEventListener(type, guard, { capture: true, passive: type.startsWith('touch') })

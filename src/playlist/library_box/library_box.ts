@@ -1,4 +1,5 @@
 import { _zvDialog } from '../../core/dialog/dialog'
+import { emptyTaken } from '../../core/double_tap'
 import { _imeBusyNow } from '../../core/ime'
 import { copyOf, part } from '../../core/markup'
 import { setStatus } from '../../core/status/status'
@@ -180,7 +181,7 @@ export function startLibraryBox() {
   part('#plObRow').onsubmit = async (e) => {
     e.preventDefault()
     const { value } = input
-    if ((await connectTyped(value)) && input.value === value) input.value = ''
+    if ((await connectTyped(value)) && input.value === value) emptyTaken(input)
   }
   part('#onlineApiHist').onclick = () => _plLibToggle()
   libraryLinked.on(askToConnect)

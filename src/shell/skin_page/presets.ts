@@ -1,4 +1,5 @@
 import { _tnSet, setText } from '../../core/controls'
+import { emptyTaken } from '../../core/double_tap'
 import { _imeBusyNow } from '../../core/ime'
 import { copyOf, part } from '../../core/markup'
 import { onSecondTap } from '../../core/second_tap'
@@ -67,7 +68,7 @@ function _skPreSave() {
   const field = part<HTMLInputElement>('#skPreName')
   const { name, count, fits } = savePreset(field.value)
   _skPreCur = name
-  field.value = ''
+  emptyTaken(field)
   _skPreRefresh()
   setStatus(
     fits

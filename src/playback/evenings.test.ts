@@ -71,7 +71,7 @@ const NEVER_NEXT: [what: string, isSo: (song: string) => boolean][] = [
   ['at random: one again, before all the others', (song) => isOwn(song) && isRandom() && order.repeats(song)],
   [
     'one that is not due yet',
-    (song) => isOwn(song) && !isRandom() && !isNewMix() && order.leavesOut(song, music),
+    (song) => isOwn(song) && !isRandom() && !isNewMix() && !standsIn() && order.leavesOut(song, music),
   ],
   [
     'another one than the next card named',
@@ -87,6 +87,8 @@ const isOwn = (song: string) => order.names.includes(song)
 const sure = () => order.sure(music)
 /** It begins with what could be heard when he chose it. */
 const isNewMix = () => chosen !== 'list' && order.isNew()
+/** Its library has refused too many in a row. */
+const standsIn = () => order.places.filter(isDenied).length > 3
 const isRandom = () => playMode() === 'shuffle' && chosen === 'list'
 /** The silence is the user's: he waits for just this song, or has to touch the page first. */
 function isHisOwn() {

@@ -120,7 +120,7 @@ test('Escape closes the dialog above a picker, then the picker, and marks each k
   expect(document.getElementById('zv-picker')).toBeNull()
 })
 
-test.for([320, 390, 1280])('%i px wide, each line of buttons is as wide as the text', async (width) => {
+test.for([320, 390, 1280])('%i px wide, each line of buttons is as wide as the title', async (width) => {
   await page.viewport(width, 640)
   for (const labels of [
     ['📁 整个文件夹', '🎵 选择文件（可多选）'],
@@ -128,15 +128,12 @@ test.for([320, 390, 1280])('%i px wide, each line of buttons is as wide as the t
     ['删除', '取消'],
     ['知道了'],
   ]) {
-    const text = _zvDialog(
-      '标题',
-      '选择导入方式（已添加的歌曲不会被清空）：',
-      labels,
-    )?.getBoundingClientRect()
+    _zvDialog('标题', '选择导入方式（已添加的歌曲不会被清空）：', labels)
+    const title = veil().querySelector('h2')?.getBoundingClientRect()
     const boxes = [...veil().querySelectorAll('button')].map((el) => el.getBoundingClientRect())
     for (const top of new Set(boxes.map((box) => box.top))) {
       const line = boxes.filter((box) => box.top === top)
-      expect([line[0]?.left, line.at(-1)?.right]).toEqual([text?.left, text?.right])
+      expect([line[0]?.left, line.at(-1)?.right]).toEqual([title?.left, title?.right])
     }
   }
 })

@@ -8,9 +8,7 @@ import { startServer } from './instance'
 import { logIn } from './log_in'
 import { tone } from './tone'
 
-test("a six-digit code leads to somebody's own library, and its songs play", {
-  timeout: 120_000,
-}, async () => {
+test("a six-digit code leads to somebody's own library, and its songs play", async () => {
   const official = await startServer()
   const home = await startServer(['--role', 'library', '--official', official.base])
   const account = { name: '小明同学', password: 'secret' }

@@ -344,9 +344,7 @@ test('lyrics that were locked last count, whatever the clocks say', async () => 
   await shows(ahead, 'third')
 })
 
-test('locks reach the account late, and those that were taken away stay away', {
-  timeout: 180_000,
-}, async () => {
+test('locks reach the account late, and those that were taken away stay away', async () => {
   const server = await startServer()
   const [a, b] = (await devices(server, 2)) as [Handle, Handle]
   /** What is locked when the song is played again. */

@@ -38,12 +38,13 @@ async function play(amplitude = 0.34) {
   await ensureAudioCtx().resume()
   expect(_plEnsureRealtime()).toBe(true)
   const linked = ensureAudioCtx().currentTime
-  await vi.waitFor(() => {
-    const samples = new Float32Array(1024)
+  const samples = new Float32Array(1024)
+  const peak = () => {
     _rt?.an.getFloatTimeDomainData(samples)
-    expect(Math.max(...samples)).toBeGreaterThan(amplitude * 0.9)
-    expect(ensureAudioCtx().currentTime).toBeGreaterThan(linked + 1) // long enough to be measured
-  }, 12_000)
+    return Math.max(...samples)
+  }
+  await expect.poll(peak).toBeGreaterThan(amplitude * 0.9)
+  await expect.poll(() => ensureAudioCtx().currentTime).toBeGreaterThan(linked + 1) // long enough to be measured
 }
 
 test('a song is measured once, and keeps its gain in a new chain', async () => {

@@ -58,12 +58,11 @@ beforeEach(() => {
 const list = (...names: string[]) =>
   JSON.stringify({ ok: true, items: names.map((name, i) => ({ id: i, name, size: 5 })) })
 const shown = () => _plOnlineList.map(({ name }) => name)
-const next = (place: string) =>
-  vi.waitFor(() => {
-    const at = waiting.findIndex(({ url }) => url.startsWith(place))
-    expect(at).toBeGreaterThan(-1)
-    return waiting.splice(at, 1)[0] as (typeof waiting)[0]
-  }, 12_000)
+async function next(place: string) {
+  const at = () => waiting.findIndex(({ url }) => url.startsWith(place))
+  await expect.poll(at).toBeGreaterThan(-1)
+  return waiting.splice(at(), 1)[0] as (typeof waiting)[0]
+}
 const browse = (id: string) => {
   _libConnect(id)
   _libAfterChange()
@@ -176,6 +175,7 @@ test('what comes late shows nothing in the place of another library or account',
   expect(shown()).toEqual(['b'])
   _libDisconnect(a)
 
+  ;(await next(location.origin)).fail() // asked for the likes' sake
   browse('official')
   const before = await next(location.origin)
   _plOnlineAfterLogin()

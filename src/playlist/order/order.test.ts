@@ -26,7 +26,6 @@ const point = (type: string, el: EventTarget, at: object) =>
   el.dispatchEvent(
     new PointerEvent(type, { bubbles: true, cancelable: true, isPrimary: true, pointerId: 1, ...at }),
   )
-const wait = (ms: number) => new Promise((done) => setTimeout(done, ms))
 const select = (...indexes: number[]) => {
   for (const i of indexes) _plToggleRowSel(row(i))
 }
@@ -119,10 +118,9 @@ test('a block gathers round the row in hand, from wherever its songs are, and go
   expect(part('.pl-drop-no').textContent).toBe('第 6–9 位')
   const { bottom } = listEl().getBoundingClientRect()
   move(bottom - 2)
-  await wait(50)
+  await expect.poll(() => listEl().scrollTop).toBeGreaterThan(100_000)
   const shown = part('.dragging').getBoundingClientRect()
   expect(shown.bottom).toBeLessThanOrEqual(bottom)
-  expect(listEl().scrollTop).toBeGreaterThan(100_000)
   point('pointerup', window, at)
   expect(names().slice(-5)).toEqual([`s${LAST}`, 's2', 's5', 's9', 's2500'])
   expect(_plOrder.all).toEqual(_plCurKeys)

@@ -88,14 +88,18 @@ test('passwords cannot be guessed, not even many at once', async () => {
   expect(replies.filter(({ status }) => status === 429)).toHaveLength(2)
 })
 
-test('wrong passwords from elsewhere lock nobody out where the account is in use', async () => {
+test('wrong passwords from elsewhere neither lock out nor hold up who is where the account is in use', async () => {
   const server = await startServer()
   await register(server)
   const logIn = async (address: string, password = 'wrong 1') => {
     const headers = { 'x-forwarded-for': address }
     return (await server.ask('/api/account/login', { ...account, password }, { headers })).status
   }
-  for (let i = 0; i < 10; i++) await logIn('203.0.113.9')
+  let tried = 0
+  const tries = Array.from({ length: 10 }, () => logIn('203.0.113.9').then(() => tried++))
+  expect((await server.ask('/api/account/login', account)).status).toBe(200)
+  expect(tried).toBeLessThan(5)
+  await Promise.all(tries)
   expect(await logIn('203.0.113.10', account.password)).toBe(429)
   expect((await server.ask('/api/account/login', account)).status).toBe(200)
 })

@@ -134,11 +134,11 @@ test('who dawdles in a place gives way to another address, not once everything i
   const visit = (key: string, isComplete = false) =>
     enter(
       key,
-      () => ended.push(key),
       (complete) => {
         if (isComplete) complete()
         return new Promise(() => {})
       },
+      () => ended.push(key),
     )
   visit('quick', true)
   visit('slow')

@@ -82,7 +82,7 @@ interface Place {
 }
 
 /** Lets few visitors in at a time, and fewer of one key. The others wait, and the key that has the fewest places goes
- *  first. */
+ *  first; of several the one whose last turn was longest ago. */
 export function places(most: number, ofOne: number) {
   const taken: Place[] = []
   const waiting: { place: Place; enter: () => void; refuse: (why: Refusal) => void }[] = []
@@ -103,8 +103,8 @@ export function places(most: number, ofOne: number) {
     taken.find(({ key, since, end }) => end && since < latest && key !== first.place.key)?.end?.()
   }
 
-  /** `work` calls `complete` as soon as it no longer waits for the visitor. */
-  return async <T>(key: string, end: () => void, work: (complete: () => void) => Promise<T>): Promise<T> => {
+  /** `end` sends the visitor away, until `work` calls `complete`: it no longer waits for him. */
+  return async <T>(key: string, work: (complete: () => void) => Promise<T>, end?: () => void): Promise<T> => {
     const place: Place = { key, since: 0, end }
     const timer = setInterval(next, 1000)
     await new Promise<void>((enter, refuse) => {
@@ -121,6 +121,8 @@ export function places(most: number, ofOne: number) {
       })
     } finally {
       taken.splice(taken.indexOf(place), 1)
+      // Whoever asks on and on goes behind the others.
+      waiting.sort((a, b) => Number(a.place.key === key) - Number(b.place.key === key))
       next()
     }
   }

@@ -62,7 +62,8 @@ export function isToBeHad({ name, dirFile }: PlaylistItem) {
 export const isDenied = (name: string) =>
   kindOf(name) === 'home'
     ? world.home === 'denies'
-    : world.official === 'denies' && ['both', 'part', 'cloud', 'anew'].includes(kindOf(name))
+    : kindOf(name) === 'removed' ||
+      (world.official === 'denies' && ['both', 'part', 'cloud', 'anew'].includes(kindOf(name)))
 
 /** Seconds of music until now, and since which of them songs of each kind can be heard. */
 export let music = 0

@@ -1,6 +1,6 @@
 import { deleteDB, openDB } from 'idb'
-import { expect, test } from 'vitest'
-import { _idb, _idbReq, idbDel, idbGet, idbPut, openDatabase } from './db'
+import { expect, test, vi } from 'vitest'
+import { _idb, _idbReq, databaseLost, idbDel, idbGet, idbPut, openDatabase } from './db'
 import { startLeaving } from './leaving'
 import { IDB_NAME } from './schema'
 
@@ -44,6 +44,18 @@ test('a connection that the browser has closed is opened again', async () => {
   db.close()
   await Promise.all([idbPut('meta', 'a', 1), idbPut('meta', 'b', 2)])
   expect([await idbGet('meta', 'a'), await idbGet('meta', 'b')]).toEqual([1, 2])
+})
+
+test('the page notices when the browser deletes its storage, though that ends a new connection too', async () => {
+  const old = await openDatabase()
+  old.close()
+  await deleteDB(IDB_NAME)
+  const lost = new Promise((resolve) => databaseLost.on(resolve))
+  vi.spyOn(indexedDB, 'open').mockImplementationOnce(() => {
+    throw new DOMException('The connection was closed.', 'AbortError')
+  })
+  old.dispatchEvent(new Event('close'))
+  await lost
 })
 
 test('a page that is left holds nobody up; its work is done when the user comes back', async () => {

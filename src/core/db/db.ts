@@ -53,8 +53,12 @@ const idbOpen = (): Promise<Database> =>
     },
     // A newer page in another tab must not wait for this one.
     blocking: (_old, _new, opened) => (opened.target as IDBDatabase).close(),
-    // The browser ends connections when it deletes what the site has stored. Songs would be missed only when played.
-    terminated: () => void openDatabase().catch(() => {}),
+    // The browser ends connections when it deletes what the site has stored, also one that is opened while it does. Songs
+    // would be missed only when played.
+    terminated: () =>
+      void openDatabase()
+        .catch(openDatabase)
+        .catch(() => {}),
   })
 
 let opening: Promise<Database> | null = null

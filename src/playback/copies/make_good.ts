@@ -81,11 +81,13 @@ export async function makeGood(): Promise<boolean> {
   await saveLibrary({ durability: 'strict' }).catch(() => {})
   listChanged()
   const why = byUser ? '网站数据被清除' : '磁盘空间不足'
-  setStatus(
-    `⚠️ 浏览器清除了本机的歌（${why}）：${again.length - failed} 首已重新保存` +
-      (failed ? `，${failed} 首放不下（关闭页面前仍可播放）` : '') +
-      (lost.length ? `，${lost.length} 首需要重新导入` : ''),
-  )
+  const saved = again.length - failed
+  const what = [
+    saved && `${saved} 首已重新保存`,
+    failed && `${failed} 首放不下（关闭页面前仍可播放）`,
+    lost.length && `${lost.length} 首需要重新导入`,
+  ]
+  setStatus(`⚠️ 浏览器清除了本机的歌（${why}）：${what.filter(Boolean).join('，')}`)
   if (lost.length) tellCleared(lost.length, why)
   // Those without a place are gone with the page: the next start tells of them.
   if (!failed) databaseKnown()

@@ -66,13 +66,14 @@ test('every song comes back from where its bytes are, in the order of the list; 
     element('ohne Eintrag: 1|40000000'),
     element('begonnen|20000000', { oid: '7', lib: 'home' }),
     element('anderswo|10', { oid: '8' }),
+    element('geladen|10', { oid: '9', lib: 'home' }),
     element('abgebrochen|72000000'),
     element('nicht mehr im Ordner|10', { dir: true }),
     { key: 'alt|10' },
     null,
   ])
   await _opfStoreLocalFile('privat|10', 'privat', 10, song())
-  for (const key of ['ganz|10', 'alt|10', 'fremd|10']) await idbPut('files', key, song())
+  for (const key of ['ganz|10', 'geladen|10', 'alt|10', 'fremd|10']) await idbPut('files', key, song())
   await idbPut('meta', 'lf:stücke|40000000', {
     name: 'stücke',
     size: 40000000,
@@ -101,14 +102,16 @@ test('every song comes back from where its bytes are, in the order of the list; 
     'ohne Eintrag: 1|40000000': 'lfKey',
     'begonnen|20000000': 'file,partial',
     'anderswo|10': 'opfKey',
+    'geladen|10': 'idbKey',
     'alt|10': 'idbKey',
     'fremd|10': 'idbKey',
   })
   expect(_plItems.map(_plKey).slice(0, 2)).toEqual(['privat|10', 'ganz|10'])
   expect(_plItems[4]).toMatchObject({ oid: '7', lib: 'home', file: { size: 4 * MIB } })
   expect(_dlCacheMap.get('begonnen|20000000')).toEqual({ status: 'partial', bytes: 4 * MIB, size: 20000000 })
+  expect(_dlCacheMap.get('geladen|10')).toEqual({ status: 'full' }) // else nobody could free its room
   expect(await idbGet('meta', 'lf:ohne Eintrag: 1|40000000')).toMatchObject({ size: 40000000, chunks: 5 })
-  expect(status()).toBe('● 已恢复上次曲库：8 首（点 ▶ 即可播放）')
+  expect(status()).toBe('● 已恢复上次曲库：9 首（点 ▶ 即可播放）')
   expect(_zvDialogEl?.textContent).toMatch(/有 1 首歌上次没存完\s*「abgebrochen」/)
   _dialogClose()
   await expect
@@ -120,7 +123,7 @@ test('every song comes back from where its bytes are, in the order of the list; 
 
   // What was cut off is told once, and makes room at the start after.
   await restart()
-  expect([_plItems.length, _zvDialogEl]).toEqual([8, null])
+  expect([_plItems.length, _zvDialogEl]).toEqual([9, null])
   await expect
     .poll(async () => (await idbKeys('files')).filter((key) => key.includes('abgebrochen')))
     .toEqual([])

@@ -343,12 +343,11 @@ const isImport = (song: SongLibraryEntry) => !song.oid || !!song.kept || isOwn(s
 /** A song that is stored completely needs what is left of its download no more. */
 function done(song: SongLibraryEntry, stock: Stock, where: Marks): PlaylistItem {
   const record = _dlMetaKey(song.key)
-  if (stock.dl.has(song.key) || stock.chunks.has(record)) {
-    noteCached(song.key, { status: 'full' })
-    drop(record, stock)
-  }
+  const isLeft = stock.dl.has(song.key) || stock.chunks.has(record)
+  if (isLeft) drop(record, stock)
   const item = itemOf(song, where)
   if (isImport(song)) item.kept = 'here'
+  if (isLeft || !isImport(song)) noteCached(song.key, { status: 'full' })
   return item
 }
 

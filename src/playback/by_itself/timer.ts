@@ -175,7 +175,7 @@ function _zvTimerFire(due = Date.now()) {
 }
 
 let timer = 0
-const lookIn = (ms: number, run = look) => {
+const lookIn = (ms: number, run: () => void = look) => {
   clearTimeout(timer)
   timer = window.setTimeout(run, ms)
 }

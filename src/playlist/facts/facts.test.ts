@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { tone } from '../../../test/tone'
 import { playerAudio, startElement } from '../../audio/element'
 import { openDatabase } from '../../core/db/db'
@@ -16,7 +16,7 @@ import { startRender } from '../render'
 import { _zvSongInfo } from '../song_info/song_info'
 import { factsDialog } from './facts'
 import { _zvLibStats, _zvLibStatsText } from './library_stats'
-import { _zvStorageText } from './storage_stats'
+import { _zvStorageStats, _zvStorageText } from './storage_stats'
 
 const facts = () =>
   [...document.querySelectorAll('.fact')].map((el) => [...el.children].map((one) => one.textContent).join(''))
@@ -100,4 +100,14 @@ test('the text of a dialog stays word for word, however it is laid out', () => {
     )
   expect(facts()).toEqual(['🔥 连续收听 2 天', '本月共 2 次', '  1. مرحبا — 周末2 次'])
   expect(_zvStorageText({ ...none, usage: 9, quota: 3 })).toMatch('（100%）')
+})
+
+test('over plain HTTP, too, it is told how much the songs take', async () => {
+  vi.spyOn(navigator, 'storage', 'get').mockReturnValue(undefined as never)
+  const [here, there] = [
+    { name: 'a', size: 2048, idbKey: 'a|2048' },
+    { name: 'b', size: 5, oid: '1' },
+  ]
+  setItems([here, there], -1)
+  expect(_zvStorageText(await _zvStorageStats())).toMatch('歌曲离线缓存：1 首 · 2K')
 })

@@ -1,7 +1,9 @@
 import { setStatus } from '../../core/status/status'
 import { _plBytes } from '../../core/text'
+import { _plItems } from '../../songs/list'
 import { __zvCover } from '../../storage/covers'
-import { _opfList } from '../../storage/whereabouts'
+import { _opfReady } from '../../storage/private_store'
+import { _opfList, isWholeHere } from '../../storage/whereabouts'
 import { factsDialog } from './facts'
 
 const TITLE = '🗂 存储管理'
@@ -22,11 +24,13 @@ function _zvLsBytes() {
 export async function _zvStorageStats() {
   const { usage = 0, quota = 0 } = (await navigator.storage?.estimate?.().catch(() => null)) ?? {}
   const covers = await __zvCover.stat().catch(() => ({ n: 0, bytes: 0 }))
+  // Over plain HTTP there is no private file store: all songs lie in the database, and nobody tells how much it takes.
+  const songs = _opfReady() ? [..._opfList.values()] : _plItems.filter(isWholeHere)
   return {
     usage,
     quota,
-    opfN: _opfList.size,
-    opfB: [..._opfList.values()].reduce((sum, { size }) => sum + size, 0),
+    opfN: songs.length,
+    opfB: songs.reduce((sum, { size = 0 }) => sum + size, 0),
     covN: covers.n,
     covB: covers.bytes,
     lsB: _zvLsBytes(),

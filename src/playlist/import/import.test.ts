@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest'
 import { startElement } from '../../audio/element'
 import { openDatabase } from '../../core/db/db'
+import { _zvDialogEl } from '../../core/dialog/dialog'
 import { startStatus } from '../../core/status/status'
 import { _plItems, setItems } from '../../songs/list'
 import { _plLibReadyResolve } from '../../storage/library_ready'
-import { startImport } from './import'
+import { _plAddBtnClick, startImport } from './import'
 
 const names = () => _plItems.map(({ name }) => name)
 const file = (name: string) => new File(['sound'], name)
@@ -23,7 +24,8 @@ test('files come by the pickers, by drops and from the phone app; the page of an
   const drag = (type: string) =>
     document.body.dispatchEvent(new DragEvent(type, { dataTransfer: data, bubbles: true, cancelable: true }))
   expect([drag('dragover'), overlay.hidden]).toEqual([false, false])
-  expect([drag('drop'), overlay.hidden]).toEqual([false, true])
+  _plAddBtnClick()
+  expect([drag('drop'), overlay.hidden, _zvDialogEl]).toEqual([false, true, null])
   await expect.poll(() => names()).toEqual(['now', 'dropped'])
 
   const input = document.getElementById('localInput') as HTMLInputElement

@@ -1,4 +1,4 @@
-import { _zvDialog } from '../../core/dialog/dialog'
+import { _dialogClose, _zvDialog } from '../../core/dialog/dialog'
 import { hooks } from '../../core/hooks'
 import { part } from '../../core/markup'
 import { inPhoneApp } from '../../core/platform/platform'
@@ -34,10 +34,11 @@ const _canPickFolder = () => 'webkitdirectory' in document.createElement('input'
 
 const open = (id: 'folderInput' | 'localInput') => part<HTMLInputElement>(`#${id}`).click()
 
+let question: HTMLElement | undefined
 /** Asks for songs of this device. */
 export function _plAddBtnClick() {
   if (!inPhoneApp && !_canPickFolder()) return open('localInput')
-  _zvDialog(
+  question = _zvDialog(
     '🎵 添加本地歌曲',
     '选择导入方式（已添加的歌曲不会被清空）：',
     ['📁 整个文件夹', '🎵 选择文件（可多选）'],
@@ -143,6 +144,7 @@ function _plDropImportInit() {
   })
   onFiles('drop', (_, data) => {
     show(false)
+    if (question?.isConnected) _dialogClose() // this is the answer
     // Both are gone after the first wait.
     const plain = [...data.files]
     const entries = [...data.items].map((item) => item.webkitGetAsEntry?.()).filter((entry) => !!entry)

@@ -3,6 +3,7 @@ import { wakeAudioCtx } from '../../audio/context'
 import { hasSource, playElement, playerAudio } from '../../audio/element'
 import { _plEnsureRealtime } from '../../audio/link'
 import { _spectrumOn, throughGraph } from '../../audio/spectrum_mode'
+import { hooks } from '../../core/hooks'
 import { _isAndroid, _isIOS, inAppShell, isStandalone } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
 import { _plIdx, _plItems, currentItem, type PlaylistItem } from '../../songs/list'
@@ -47,14 +48,15 @@ export function _plResume() {
   else void play(before)
 }
 
-/** ▶ was pressed while the page still starts: the last song is meant. */
+/** ▶ was pressed while the page still starts: the last song is meant. Only then is it known whether there are songs. */
 let early = false
 function playRestored(restored: Promise<void>) {
   if (early) return
   early = true
   const go = () => {
     early = false
-    if (playerAudio.paused) _plResume()
+    if (!_plItems.length && !songOnItsWay()) hooks.chooseSongs?.()
+    else if (playerAudio.paused) _plResume()
   }
   restored.then(go, go)
 }

@@ -340,3 +340,7 @@ test('dialogs stay out of it', () => {
   document.querySelector<HTMLElement>('[data-zvdlg] p')?.click()
   expect([!!_zvDialogEl, openLayers()]).toEqual([true, ['dialog', 'settingsPanel']])
 })
+
+test('after a back step, browsers put no old value into a slider: the program knows it better', () => {
+  expect([...document.querySelectorAll('input[type=range]:not([autocomplete=off])')]).toEqual([])
+})

@@ -33,7 +33,8 @@ function measure() {
   if (now === covered) return
   covered = now
   // Told to the whole page, it would make the browser look at each element's style.
-  for (const id of ['#zvLyStage', '#nowPlaying']) part(id).style.setProperty('--covered', `${covered}px`)
+  for (const id of ['#zvLyStage', '#nowPlaying', '#pcLiveBadge'])
+    part(id).style.setProperty('--covered', `${covered}px`)
 }
 
 export function startCovered() {

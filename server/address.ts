@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import { networkInterfaces } from 'node:os'
-import { isInHouse } from '../src/core/server/house'
+import { _isPrivate, isInHouse } from '../src/core/server/house'
 import { SITE_HOST, STATIC_PAGES_DOMAIN } from '../src/settings'
 
 const LOOPBACK = /^(::1|(::ffff:)?127\.\d+\.\d+\.\d+)$/
@@ -86,11 +86,9 @@ export const lanAddress = () =>
 export const houseAddresses = () =>
   Object.values(networkInterfaces())
     .flatMap((entries) => entries ?? [])
-    .filter(({ family, internal, address }) => family === 'IPv4' && !internal && isPrivate(address))
+    .filter(({ family, internal, address }) => family === 'IPv4' && !internal && _isPrivate(address))
     .map(({ address }) => address)
     .sort((a, b) => Number(b.startsWith('192.')) - Number(a.startsWith('192.')))
-
-const isPrivate = (address: string) => /^(10|192\.168|172\.(1[6-9]|2\d|3[01]))\./.test(address)
 
 /** Programs that carry their own copy of the page: it has no server whose name it could give. */
 const SHELL = /ZelvoriDJ|ZelvoriCar|ZelvoriTV/i

@@ -249,7 +249,7 @@ export function createPairing(store: Store, owner: Owner, official: string, addr
     },
     /** The account service knows the account at the client's address. */
     async permits(name: string, req: IncomingMessage) {
-      if (!binding) return false
+      if (!binding) throw new Refusal(403, '这个曲库还没有绑定官方账号，别的设备不能上传')
       let address = clientAddress(req)
       // The service sees pages of this machine under its address in the house, unless it runs here too.
       if (address === 'loopback' && !isLoopbackName(new URL(binding.official).hostname)) {

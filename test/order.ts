@@ -32,15 +32,16 @@ export class Order {
 
   isNew = () => !this.heard.length
 
-  /** Whether a song that can be heard stands before this one, wherever the music stood. */
-  leavesOut(song: string, now: number) {
+  /** Whether a song that can be heard stands before this one, wherever the music stood; other than the one `lately` heard. */
+  leavesOut(song: string, now: number, lately: string) {
     const { names, places } = this
     const twice = [...names, ...names]
     return (
       places.length > 0 &&
       places.every((place) => {
         const from = names.indexOf(place) + 1
-        return twice.slice(from, twice.indexOf(song, from)).some((name) => this.isSure(name, now))
+        const before = twice.slice(from, twice.indexOf(song, from))
+        return before.some((name) => name !== lately && this.isSure(name, now))
       })
     )
   }

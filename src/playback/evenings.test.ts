@@ -71,7 +71,8 @@ const NEVER_NEXT: [what: string, isSo: (song: string) => boolean][] = [
   ['at random: one again, before all the others', (song) => isOwn(song) && isRandom() && order.repeats(song)],
   [
     'one that is not due yet',
-    (song) => isOwn(song) && !isRandom() && !isNewMix() && !standsIn() && order.leavesOut(song, music),
+    (song) =>
+      isOwn(song) && !isRandom() && !isNewMix() && !standsIn() && order.leavesOut(song, music, lately),
   ],
   [
     'another one than the next card named',
@@ -136,7 +137,6 @@ const want = (what: typeof wants) => {
   device.start = ''
   rang = -Infinity
   since.clear()
-  refusing.clear()
   call = false
 }
 /** `place`: the song after which it begins; '' stands before the first one, null for anywhere. */
@@ -333,7 +333,7 @@ function paintCard() {
   card = next()
   cardSince = performance.now()
 }
-/** Libraries that have refused a song since one sounded, or since he did something. */
+/** Libraries that have refused a song since one sounded. */
 const refusing = new Set<string | undefined>()
 /** Songs that can never be heard, and that the user has seen fail. */
 const failed = new Set<string>()

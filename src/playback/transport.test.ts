@@ -108,14 +108,14 @@ test('a library refuses its songs: others of the list play, and then the next of
   _plPlay(0)
   playerAudio.dispatchEvent(new Event('playing'))
   setSrcKeys(_plItems.slice(1).map(_plKey))
-  for (const [refused, other, next] of ['BDC', 'CED']) {
-    _plPlay(_plItems.findIndex(({ name }) => name === refused))
-    playOther(_plItems[_plIdx] as PlaylistItem)
-    expect(now()).toBe(other)
-    playerAudio.dispatchEvent(new Event('playing'))
-    forgiveAll()
-    expect(nameOfKey(_plNextPeekKey())).toBe(next)
-  }
+  _plPlay(1)
+  playOther(_plItems[1] as PlaylistItem)
+  expect(now()).toBe('D')
+  playerAudio.dispatchEvent(new Event('playing'))
+  forgiveAll()
+  expect(nameOfKey(_plNextPeekKey())).toBe('C')
+  playInstead(_plItems[2] as PlaylistItem, FAILED)
+  expect(now()).toBe('E') // D was just heard
 })
 
 test('a tab that is sorted anew is followed, unless its songs play in an order of their own', () => {

@@ -54,6 +54,7 @@ test('presses of next during the fade-out add up to one switch, and so do those 
   _plNext() // the old song ends in that moment
   expect(now()).toBe('A')
   await expect.poll(() => started).toEqual(['D'])
+  await sounds()
   await expect.poll(() => _volGain?.gain.value).toBeGreaterThan(0.9)
 
   setPlayMode('shuffle')

@@ -138,15 +138,15 @@ async function restoreSongs(before: Set<PlaylistItem>, isLogin: boolean, private
   const stop = songsUnlisted.on((keys) => void meanwhile.push(...keys))
   const { stock, mine, songs, unfinished, gone } = await lookAgain(await look(privateStore)).finally(stop)
   for (const key of meanwhile) songs.delete(key)
-  // Their import came to no end; or another tab is storing them in this moment, and they stay in the record.
-  const coming = (unfinished.length || lostBefore) && (await isImporting())
-  settleLibrary(coming ? mine.filter(({ key }) => songs.get(key)) : mine)
   const items = show(
     [...songs.values()].filter((item) => !!item),
     before,
   )
   // The login has its own word.
   if (items.length && !isLogin) setStatus(`● 已恢复上次曲库：${items.length} 首（点 ▶ 即可播放）`)
+  // Their import came to no end; or another tab is storing them in this moment, and they stay in the record.
+  const coming = (unfinished.length || lostBefore) && (await isImporting())
+  settleLibrary(coming ? mine.filter(({ key }) => songs.get(key)) : mine)
   let cleared = gone.length
   if (lostBefore && !coming) {
     cleared += unfinished.length
@@ -163,7 +163,7 @@ async function restoreSongs(before: Set<PlaylistItem>, isLogin: boolean, private
 
 /** Another tab may have stored since what was not there yet: surely what its list calls stored. */
 const lookAgain = async (found: Awaited<ReturnType<typeof look>>) =>
-  found.gone.length || (found.unfinished.length && !(await isImporting())) ? look(_opfScan()) : found
+  found.gone.length || found.unfinished.length ? look(_opfScan()) : found
 
 /** Looks for the songs once nothing is left of removed ones. */
 async function look(privateStore?: Promise<unknown>) {

@@ -36,6 +36,8 @@ export function createSongFiles(root: string, read: Reader, drive: Drive) {
   /** Nothing before the first look. */
   let lyrics: Entry[] | undefined
   const visiting = few(AT_ONCE)
+  /** Folders that are closed to the server, as its log has told. */
+  const closed = new Set<string>()
 
   /** Gives back `kept` when its files are still the same. */
   async function readFolder(
@@ -90,8 +92,11 @@ export function createSongFiles(root: string, read: Reader, drive: Drive) {
         const folder = await visiting(() => visit(path))
         const next = (name: string) =>
           // One folder that can't be read doesn't hide the others.
-          walk(name).catch(() => {
+          walk(name).catch((error) => {
             if (folders.delete(name)) isChanged = true
+            if (closed.has(name) || !/EACCES|EPERM/.test(String(error))) return
+            closed.add(name)
+            console.warn(`The server may not read the folder ${join(root, name)}: its songs are missing.`)
           })
         if (isWhole) for (const name of folder.folders) await next(name)
         else await Promise.all(folder.folders.map(next))

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { userEvent } from 'vitest/browser'
+import { cdp, userEvent } from 'vitest/browser'
 import { _dialogClose, _zvDialog, _zvDialogEl } from './dialog/dialog'
 import { emptyTaken, startDoubleTap } from './double_tap'
 import { onSecondTap } from './second_tap'
@@ -27,6 +27,30 @@ test('the second tap of a double tap neither closes a question that the first op
   _zvDialogEl?.querySelector('button')?.click()
   behind.click()
   expect([taps, answers]).toEqual([3, 2])
+})
+
+test('a finger taps a row that is drawn anew beneath it, but no other one that comes in its place', async () => {
+  const tapped: string[] = []
+  const draw = (text: string, key = text) => {
+    const row = document.createElement('div')
+    row.className = 'row'
+    row.style.cssText = 'position: fixed; inset: 0; z-index: 9999'
+    row.dataset.key = key
+    row.textContent = text
+    row.onclick = () => tapped.push(text)
+    return row
+  }
+  const session = cdp() as unknown as { send(name: string, options: object): Promise<void> }
+  const touch = (type: string, ...touchPoints: object[]) =>
+    session.send('Input.dispatchTouchEvent', { type, touchPoints })
+  for (const next of [draw('b'), draw('a 3:12', 'a')]) {
+    const row = draw('a')
+    row.onpointerdown = () => row.replaceWith(next)
+    document.body.append(row)
+    await touch('touchStart', { x: 99, y: 99 })
+    await touch('touchEnd')
+  }
+  await expect.poll(() => tapped).toEqual(['a 3:12'])
 })
 
 test('a double tap sends what is in a field once', async () => {

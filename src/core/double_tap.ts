@@ -11,7 +11,7 @@ const TAP_PX = 10
 const CONTROLS =
   'button, a, label, input, select, textarea, .row, [role=listitem], [role=option], [role=slider]'
 /** The control there, or else what lies there. */
-const controlOf = (el: Element) => el.closest(CONTROLS) ?? el
+const controlOf = (el: Element) => el.closest<HTMLElement>(CONTROLS) ?? (el as HTMLElement)
 /** A control that was drawn anew is still the same one to the finger. */
 const looks = (el: Element) => [el.localName, el.id, el.classList[0], el.textContent].join()
 
@@ -25,7 +25,7 @@ export function emptyTaken(field: HTMLInputElement | HTMLTextAreaElement) {
 
 export function startDoubleTap() {
   /** The last tap, and what it hit. */
-  let last: { el: Element; x: number; y: number; up: number } | null = null
+  let last: { el: HTMLElement; x: number; y: number; up: number } | null = null
   let changed = 0
   const onChange = () => {
     changed = performance.now()
@@ -41,6 +41,9 @@ export function startDoubleTap() {
     if (now === last.el || (there && controlOf(there) === last.el)) return false
     return last.el.isConnected || looks(last.el) !== looks(now)
   }
+  /** Its song has got a length meanwhile, or more of its bytes. */
+  const isSameRow = (target: Element) =>
+    !!last?.el.dataset.key && last.el.dataset.key === controlOf(target).dataset.key
   const isSecond = ({ clientX, clientY, timeStamp }: PointerEvent) =>
     !!last?.up &&
     timeStamp - Math.max(last.up, changed) < DOUBLE_MS &&
@@ -52,7 +55,7 @@ export function startDoubleTap() {
     if (!e.isTrusted || (e.type === 'click' && !(e as MouseEvent).detail)) return
     if (e.type === 'pointerdown') drops = isSecond(e as PointerEvent) && (isDone || hasGone(e.target))
     // A page that was busy moves under a finger that is down already.
-    else if (e.type === 'click') drops ||= hasGone(e.target)
+    else if (e.type === 'click') drops ||= hasGone(e.target) && !isSameRow(e.target as Element)
     if (!drops) return note(e as PointerEvent)
     e.stopImmediatePropagation()
     if (!e.type.startsWith('touch')) e.preventDefault()

@@ -50,6 +50,7 @@ test('new songs are stored, doubles and empty files are told', async () => {
     file('leer.mp3', 0),
     file('big.wav', 25 * MIB),
     file('x.txt'),
+    file('._b.1.mp3', 4096),
   ])
   expect(_plItems.map(_plKey)).toEqual(['now|1', 'a|10', 'b.1|10', `big|${25 * MIB}`])
   expect(status()).toBe(

@@ -198,7 +198,7 @@ export function playOther(refused: Song) {
   const { row, random } = own
   const chosen = new Set(row)
   const others = random ? row : all.row.filter((key) => chosen.has(key))
-  const song = best(songsOf([...others, ...all.row]))
+  const song = best(songsOf(moved([...others, ...all.row], lastHeard())))
   if (!isInReach(song)) return
   standIn = random ? '' : keyOf(song)
   _plSrcPlayKey(keyOf(song), { auto: true, otherwise: playInstead })

@@ -93,7 +93,8 @@ export function* songsOf(keys: Iterable<string>): Generator<Song, undefined> {
   }
 }
 
-/** Songs that have failed since one last sounded, and libraries that refuse theirs. A song that gets another id is worth a try. */
+/** Songs that have failed since one last sounded, and libraries that refuse theirs. A song that gets another id is worth a
+ *  try. */
 const failed = new Set<unknown>()
 export const noteFailed = (song: Song) => void failed.add(idOf(song) || song)
 export const noteRefusing = (song: Song) => void failed.add(homeOf(song))

@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, inject, onTestFinished, test } from 'vitest'
+import { expect, inject, test } from 'vitest'
 import { tone } from './tone'
 
 const safari = (system: string, mobile = '') =>
@@ -12,10 +12,10 @@ const safari = (system: string, mobile = '') =>
 const SEARCH_S = 8
 const MISSING = 3
 
-test.for([
+test.concurrent.for([
   ['iPhone', safari('iPhone; CPU iPhone OS 18_6', ' Mobile/15E148')],
   ['Mac', safari('Macintosh; Intel Mac OS X 10_15_7')],
-] as const)('Safari, %s: the first song sounds after a long search for it', async ([, agent], { skip }) => {
+] as const)('Safari, %s: a song sounds after a long search', async ([, agent], { skip, onTestFinished }) => {
   const home = mkdtempSync(join(tmpdir(), 'qiravo-safari-'))
   onTestFinished(() => rmSync(home, { recursive: true, force: true }))
   const song = join(home, 'song.wav')

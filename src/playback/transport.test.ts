@@ -86,11 +86,11 @@ test('songs that cannot start are passed over, and the marks of the next song ag
   expect([_plNextPeekKey(), press(1)]).toEqual([keys('E')[0], 'E'])
 })
 
-test('a song that can be heard comes again where the others of its list are lost, not away', () => {
+test('a song leads on to the whole list also where the others of its sequence are lost', () => {
   setItems([song('A'), song('B'), { ...song('C'), file: null, bigLocalStub: true }], -1)
   show('BC')
   _plPlay(1)
-  expect([press(1), press(1)]).toEqual(['B', 'B'])
+  expect([press(1), press(1)]).toEqual(['A', 'B'])
 })
 
 test('the playing song is removed: the list goes on after the one that takes its place', () => {

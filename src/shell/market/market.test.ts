@@ -6,7 +6,7 @@ import { startApiBase } from '../../core/server/api_base'
 import { startStatus } from '../../core/status/status'
 import { ownName } from '../../skins/documents/document'
 import { _skinModFile } from '../../skins/documents/skin_document'
-import { _skinCurrentPack, startSkinPacks } from '../../skins/packs'
+import { _skinCurrentPack, _skinSwitchCur, startSkinPacks } from '../../skins/packs'
 import { _skinCfg } from '../../skins/skin_config'
 import { _specCfg, startSpectrumConfig } from '../../spectrum/config'
 import { _plLibReadyResolve } from '../../storage/library_ready'
@@ -78,6 +78,11 @@ test('one tap wears an item, frees the picture, and leaves a way back', async ()
   expect(['#skinMktBox', '#skinPanel', '#settingsPanel'].filter(isOpen)).toEqual([])
   part('#skinPreviewBar').click()
   expect(isOpen('#skinMktBox')).toBe(true)
+  expect(part('#skinPreviewBar').hidden).toBe(true)
+
+  good?.click()
+  await expect.poll(() => part('#skinPreviewBar').hidden).toBe(false)
+  _skinSwitchCur('default')
   expect(part('#skinPreviewBar').hidden).toBe(true)
 })
 

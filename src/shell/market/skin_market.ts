@@ -9,6 +9,8 @@ import { _skErrText } from '../../core/text'
 import { accountChanged } from '../../online/account_session'
 import { _skinImportApply } from '../../skins/documents/skin_document'
 import { _specImportApply } from '../../skins/documents/spectrum_document'
+import { skinReplaced } from '../../skins/skin_config'
+import { specModChanged } from '../../skins/spectrum_mods'
 import { type Drawer, makeDrawer } from '../drawer/drawer'
 import { setSettings } from '../settings/settings'
 import { setSkin } from '../skin_page/skin_page'
@@ -146,6 +148,8 @@ export function startSkinMarket() {
     setSkin(true)
     _skMktSet(true)
   }
+  // Who puts on another look has seen this one.
+  for (const changed of [skinReplaced, specModChanged]) changed.on(() => _skPreviewPill(false))
   bindSkMktKinds()
   accountChanged.on(() => {
     if (layerOpen('skinMktBox')) _skMktRefresh()

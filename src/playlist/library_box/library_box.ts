@@ -181,7 +181,7 @@ export function startLibraryBox() {
   part('#plObRow').onsubmit = async (e) => {
     e.preventDefault()
     const { value } = input
-    if ((await connectTyped(value)) && input.value === value) emptyTaken(input)
+    if ((await connectTyped(value)) && (!input.value || input.value === value)) emptyTaken(input)
   }
   part('#onlineApiHist').onclick = () => _plLibToggle()
   libraryLinked.on(askToConnect)

@@ -126,6 +126,14 @@ test('a recording waits for its place when there are many', async () => {
   expect(await Promise.all(held.map(({ reply }) => reply))).toEqual(held.map(() => 400))
 })
 
+test('whoever asks on and on keeps nobody waiting, also with the help of friends', async () => {
+  const enter = places(2, 1)
+  const served: string[] = []
+  const visit = (key: string) => enter(key, async () => served.push(key))
+  await Promise.all([...'abcdef'.repeat(10), 'new'].map(visit))
+  expect(served.indexOf('new')).toBeLessThan(12)
+})
+
 test('who dawdles in a place gives way to another address, not once everything is there', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())

@@ -328,8 +328,14 @@ export async function isImporting() {
 
 const [ASK, ANSWER] = ['?', '!']
 const ANSWER_MS = 1000
-/** Older iPhones have none. */
-const openLine = () => ('BroadcastChannel' in window ? new BroadcastChannel(IMPORT) : null)
+/** Older iPhones have none, nor has Firefox where the site may store nothing. */
+function openLine() {
+  try {
+    return new BroadcastChannel(IMPORT)
+  } catch {
+    return null
+  }
+}
 
 async function whileAnswering<T>(work: () => Promise<T>) {
   const line = openLine()

@@ -161,9 +161,13 @@ async function restoreSongs(before: Set<PlaylistItem>, isLogin: boolean, private
   void afterwards(stock, items, mine).catch((error) => fault('restore', error))
 }
 
-/** Another tab may have stored since what was not there yet: surely what its list calls stored. */
-const lookAgain = async (found: Awaited<ReturnType<typeof look>>) =>
-  found.gone.length || found.unfinished.length ? look(_opfScan()) : found
+/** Another tab may have stored since what was not there yet. What its list calls stored must be missing twice. */
+async function lookAgain(found: Awaited<ReturnType<typeof look>>): Promise<typeof found> {
+  if (!found.gone.length && !found.unfinished.length) return found
+  const missing = new Set(found.gone.map(({ key }) => key))
+  const now = await look(_opfScan())
+  return now.gone.every(({ key }) => missing.has(key)) ? now : lookAgain(now)
+}
 
 /** Looks for the songs once nothing is left of removed ones. */
 async function look(privateStore?: Promise<unknown>) {

@@ -10,6 +10,7 @@ import { _plIdx, _plItems, currentItem, currentKey } from '../../songs/list'
 import { _zvTitle } from '../../songs/tags'
 import { stillReads } from '../../storage/when_left'
 import { isPausing } from '../fades'
+import { waitsForLibrary } from '../going_on/interrupted'
 import { whatFollows } from '../next/what_follows'
 import { currentSource } from '../player'
 import { isJumping, songLength, songTime } from '../position'
@@ -268,7 +269,8 @@ function listen(mix: Running) {
       heard = mix.tap?.hears() ? heard + 1 : 0
       if (heard >= 2 || now >= until || !mix.tap) return fade(mix)
     }
-    if (mix.ghost.ended) return endMix()
+    const hasBrokenOff = waitsForLibrary && mix.ghost.readyState < HTMLMediaElement.HAVE_FUTURE_DATA
+    if (mix.ghost.ended || hasBrokenOff) return endMix()
     if (mix.wait >= 0.3) {
       mix.stage = 'intro'
       mixMoved()

@@ -64,7 +64,8 @@ export function startDoubleTap() {
     if (type === 'pointerdown') {
       last = { el: controlOf(target as Element), x, y, up: 0 }
       isDone = false
-    } else if (last && type === 'pointerup' && Math.hypot(x - last.x, y - last.y) < TAP_PX) last.up = timeStamp
+    } else if (last && type === 'pointerup' && Math.hypot(x - last.x, y - last.y) < TAP_PX)
+      last.up = timeStamp
   }
   for (const type of ['pointerdown', 'pointerup', 'touchstart', 'touchend', 'click', 'dblclick'])
     addEventListener(type, guard, { capture: true, passive: type.startsWith('touch') })

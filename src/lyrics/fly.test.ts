@@ -135,6 +135,13 @@ test('what is too wide for a row breaks into even rows, never inside a word', ()
   expect(short.w).toBeLessThan(2 * short.glyph)
 })
 
+test('lines that were drawn before a graphics driver starts anew are drawn again', () => {
+  const { cv } = getLyricSprite('短', false)
+  expect(getLyricSprite('短', false).cv).toBe(cv)
+  cv.dispatchEvent(new Event('contextrestored'))
+  expect(getLyricSprite('短', false).cv).not.toBe(cv)
+})
+
 test('a line stays readable for as long as it is sung, and its way has no jumps', () => {
   const lines: [number, string][] = [
     [10, '一'],

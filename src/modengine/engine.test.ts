@@ -167,3 +167,29 @@ test('a figure that cannot be shown says so once, and the other layers go on', a
   await expect.poll(() => lit(viz) && onStatus.mock.calls.length).toBe(1)
   expect(onStatus).toHaveBeenCalledWith('⚠ 3D 皮肤加载失败：当前浏览器不支持 WebGL')
 })
+
+test('a graphics driver that starts anew empties every canvas, and no layer for long', async () => {
+  const made: HTMLCanvasElement[] = []
+  const make = document.createElement.bind(document)
+  vi.spyOn(document, 'createElement').mockImplementation((name: string) => {
+    const el = make(name)
+    if (el instanceof HTMLCanvasElement) made.push(el)
+    return el
+  })
+  const white = make('canvas') as HTMLCanvasElement
+  white.getContext('2d')?.fillRect(0, 0, 300, 150)
+  const viz = {
+    layers: [
+      { type: 'image', src: white.toDataURL(), base: { x: 0.2, w: 0.3, h: 0.3 } },
+      { kind: 'ring', base: { x: 0.8, r: 0.2, width: 2, glow: 3, hue: 77 } },
+    ],
+  }
+  lit(viz)
+  await expect.poll(() => engine.waits()).toBe(false)
+  const before = lit(viz)
+  for (const one of made) {
+    one.width = Number(one.width) // blank
+    one.dispatchEvent(new Event('contextrestored'))
+  }
+  expect(lit(viz)).toBe(before)
+})

@@ -45,6 +45,8 @@ function softImage(ring: boolean, colour: string, step: number) {
   pen.fillRect(0, 0, SIZE, SIZE)
   if (images.size >= MOST) images.delete(images.keys().next().value as string)
   images.set(key, canvas)
+  // A computer that wakes, or a graphics driver that starts anew, empties every canvas.
+  canvas.oncontextrestored = () => images.delete(key)
   return canvas
 }
 

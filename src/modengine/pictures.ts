@@ -50,7 +50,9 @@ export function makePictures() {
     canvas.height = Math.max(1, Math.round(h * scale))
     pixels += canvas.width * canvas.height
     if (pixels > PIXELS) return null
-    canvas.getContext('2d')?.drawImage(img, 0, 0, canvas.width, canvas.height)
+    const draw = () => canvas.getContext('2d')?.drawImage(img, 0, 0, canvas.width, canvas.height)
+    draw()
+    canvas.oncontextrestored = draw // else it stays empty once the graphics driver has started anew
     return canvas
   }
 

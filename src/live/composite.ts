@@ -101,6 +101,7 @@ export function buildComposite({ followsMilk, longest, gap, reshaped }: Composit
     if (foreground && sheet) drawSky(sheet, getComputedStyle(foreground.canvas).backgroundImage)
   }
   paintSky()
+  sky.oncontextrestored = paintSky // a graphics driver that starts anew empties it
 
   /** Fills the picture; one that has another shape for a moment stands in its middle. */
   function copy(surface: HTMLCanvasElement) {

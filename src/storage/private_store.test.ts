@@ -5,7 +5,7 @@ import { startStatus } from '../core/status/status'
 import { _plItems, setItems } from '../songs/list'
 import { _dlSegKey, _PL_SEG } from './chunks'
 import { _dlCacheMap, noteCached } from './download_state'
-import { whileImporting } from './library_record'
+import { whileImporting } from './importing'
 import { chunksOf } from './part'
 import {
   _opfEvictToBudget,

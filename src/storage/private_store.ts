@@ -6,7 +6,8 @@ import { listChanged } from '../songs/events'
 import { _plKey } from '../songs/key'
 import { _plItems, currentItem } from '../songs/list'
 import { noteCached } from './download_state'
-import { broughtSongs, isImporting, whileImporting } from './library_record'
+import { isImporting, whileImporting } from './importing'
+import { broughtSongs } from './library_record'
 import { _opfList, noteHeld, type OpfListEntry, setGone } from './whereabouts'
 
 // Whole songs lie as plain files in the browser's private file store, one a song, named by the song's key. They cost

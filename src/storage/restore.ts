@@ -39,13 +39,13 @@ import {
 } from './chunks'
 import { noteCached } from './download_state'
 import { folderSongs } from './folder'
+import { isImporting } from './importing'
 import { songsCame } from './library_ready'
 import {
   describesList,
   entryOf,
   forgetRecord,
   inListTurn,
-  isImporting,
   isOwn,
   isStoring,
   type Libraries,

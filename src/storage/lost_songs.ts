@@ -1,12 +1,12 @@
 import { _zvDialog } from '../core/dialog/dialog'
 import { hooks } from '../core/hooks'
-import { canInstall } from '../core/platform/platform'
+import { installingKeeps } from '../core/platform/platform'
 
 /** The browser has thrown songs away: the user's own ones need their files again. */
 export function tellCleared(count: number, why = '磁盘空间不足') {
   _zvDialog(
     `🎵 浏览器清除了本机的 ${count} 首歌（${why}）`,
-    `重新导入这些文件就能继续听，喜欢和播放次数都还在。${canInstall ? '把本页安装成应用，浏览器就不会因为磁盘满而清除它们。' : ''}`,
+    `重新导入这些文件就能继续听，喜欢和播放次数都还在。${installingKeeps ? '把本页安装成应用，浏览器就不会因为磁盘满而清除它们。' : ''}`,
     ['📁 重新导入', '知道了'],
     [() => hooks.chooseSongs?.()],
   )

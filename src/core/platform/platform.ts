@@ -57,6 +57,8 @@ export const canInstall =
   !inAppShell &&
   !inDesktopShell &&
   !isStandalone
+/** As an app, the page keeps its songs when the disk runs full. In Safari that app has a storage of its own, without them. */
+export const installingKeeps = canInstall && !isSafari
 
 /** The user's own switch for slow devices; it acts at the next start. */
 export const _LITE_MODE = !inDesktopShell && storedFlag('zv_lite_live')

@@ -12,8 +12,9 @@ const CONTROLS =
   'button, a, label, input, select, textarea, .row, [role=listitem], [role=option], [role=slider]'
 /** The control there, or else what lies there. */
 const controlOf = (el: Element) => el.closest<HTMLElement>(CONTROLS) ?? (el as HTMLElement)
-/** A control that was drawn anew is still the same one to the finger. */
-const looks = (el: Element) => [el.localName, el.id, el.classList[0], el.textContent].join()
+/** A control that was drawn anew is still the same one to the finger, and so is a song's row whose text has changed. */
+const looks = (el: HTMLElement) =>
+  el.dataset.key ?? [el.localName, el.id, el.classList[0], el.textContent].join()
 
 /** The last press has done all that its button was there for. */
 let isDone = false
@@ -41,9 +42,6 @@ export function startDoubleTap() {
     if (now === last.el || (there && controlOf(there) === last.el)) return false
     return last.el.isConnected || looks(last.el) !== looks(now)
   }
-  /** Its song has got a length meanwhile, or more of its bytes. */
-  const isSameRow = (target: Element) =>
-    !!last?.el.dataset.key && last.el.dataset.key === controlOf(target).dataset.key
   const isSecond = ({ clientX, clientY, timeStamp }: PointerEvent) =>
     !!last?.up &&
     timeStamp - Math.max(last.up, changed) < DOUBLE_MS &&
@@ -55,7 +53,7 @@ export function startDoubleTap() {
     if (!e.isTrusted || (e.type === 'click' && !(e as MouseEvent).detail)) return
     if (e.type === 'pointerdown') drops = isSecond(e as PointerEvent) && (isDone || hasGone(e.target))
     // A page that was busy moves under a finger that is down already.
-    else if (e.type === 'click') drops ||= hasGone(e.target) && !isSameRow(e.target as Element)
+    else if (e.type === 'click') drops ||= hasGone(e.target)
     if (!drops) return note(e as PointerEvent)
     e.stopImmediatePropagation()
     if (!e.type.startsWith('touch')) e.preventDefault()

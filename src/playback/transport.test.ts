@@ -86,11 +86,13 @@ test('songs that cannot start are passed over, and the marks of the next song ag
   expect([_plNextPeekKey(), press(1)]).toEqual([keys('E')[0], 'E'])
 })
 
-test('a song leads on to the whole list also where the others of its sequence are lost', () => {
-  setItems([song('A'), song('B'), { ...song('C'), file: null, bigLocalStub: true }], -1)
-  show('BC')
+test('a song leads on to the whole list also where the others of its sequence are lost, or broken', () => {
+  setItems([song('A'), song('B'), { ...song('C'), file: null, bigLocalStub: true }, song('D')], -1)
+  noteFailed(_plItems[3] as PlaylistItem)
+  show('BCD')
   _plPlay(1)
   expect([press(1), press(1)]).toEqual(['A', 'B'])
+  forgiveAll()
 })
 
 test('the playing song is removed: the list goes on after the one that takes its place', () => {

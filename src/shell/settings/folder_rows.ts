@@ -34,7 +34,7 @@ const NO_PICKER = `你的浏览器不支持「选择文件夹」
 
 建议：用 Chrome 或 Edge 打开本站再试。`
 const PLAIN_HTTP = `当前是用局域网 http 地址打开的，系统不允许网页选择文件夹。
-请改用公网 https 地址打开本站（例如经内网穿透得到的 https 地址），
+请用 Chrome 或 Edge 打开本站的公网 https 地址（例如经内网穿透得到的），
 再点一次「选择下载文件夹」。`
 
 declare global {

@@ -60,7 +60,9 @@ test('next and previous walk the songs as they were shown, round and round', () 
 
 test('a library’s song that is the only one in the list is followed by the others there', () => {
   setItems([song('B')], 0)
-  setOnlineList([...'ABC'].map((name) => ({ ...song(name), id: name, fkey: _plKey(song(name)) }) as OnlineItem))
+  setOnlineList(
+    [...'ABC'].map((name) => ({ ...song(name), id: name, fkey: _plKey(song(name)) }) as OnlineItem),
+  )
   onTestFinished(() => setOnlineList([]))
   show('B')
   expect(_plNextPeekKey()).toBe(keys('C')[0])

@@ -64,6 +64,8 @@ test('a library’s song that is the only one in the list is followed by the oth
     [...'ABC'].map((name) => ({ ...song(name), id: name, fkey: _plKey(song(name)) }) as OnlineItem),
   )
   onTestFinished(() => setOnlineList([]))
+  playerAudio.dispatchEvent(new Event('playing'))
+  expect(_plNextPeekKey()).toBe(keys('C')[0])
   show('B')
   expect(_plNextPeekKey()).toBe(keys('C')[0])
 })

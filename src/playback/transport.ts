@@ -243,6 +243,9 @@ export function startTransport() {
   onPlayer('playing', () => {
     const key = currentKey()
     heading = 1
+    // ▶ has started it, and no list.
+    const others = !_plSrcKeys && _plItems.length === 1 && beside([key])
+    if (others) renewSrcKeys(others, key)
     _plHistPush(key)
     turn(key)
   })

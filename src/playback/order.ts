@@ -47,6 +47,10 @@ export function turnOf(order: Order, song: string): Order {
   return { ...order, last: song, left: due.length, row: moved(moved(row, song), last, to) }
 }
 
+/** The song is lost or broken, and comes last. In order the place stays: what is away before the song is still due. */
+export const passedOver = (order: Order, song: string): Order =>
+  order.random ? turnOf(order, song) : { ...order, row: moved(order.row, song) }
+
 /** The same order, unless its songs are others by now. Where they stand is nothing to shuffle. */
 export function renewed(order: Order, keys: readonly string[], random: boolean, last = order.last): Order {
   const isAlike = random === order.random && keys.length === order.keys.length

@@ -134,6 +134,20 @@ test('a library refuses its songs: others of the list play, and then the next of
   expect(now()).toBe('E') // D was just heard
 })
 
+test('a lost song is passed over while others before it are away: those are still due', () => {
+  setSrcKeys(keys('ABC'))
+  const hear = () => playerAudio.dispatchEvent(new Event('playing'))
+  _plPlay(0)
+  hear()
+  const [, away, lost] = _plItems as PlaylistItem[]
+  for (const item of [away, lost]) noteFailed(item as PlaylistItem)
+  playInstead(lost as PlaylistItem, FAILED)
+  expect(now()).toBe('D')
+  hear()
+  forgiveAll()
+  expect(press(1)).toBe('B')
+})
+
 test('a tab that is sorted anew is followed, unless its songs play in an order of their own', () => {
   show('ABC')
   setIdx(0)

@@ -104,6 +104,25 @@ test('wrong passwords from elsewhere neither lock out nor hold up who is where t
   expect((await server.ask('/api/account/login', account)).status).toBe(200)
 })
 
+test('names that nobody has, from many addresses, hold up no login', async () => {
+  const server = await startServer()
+  await register(server)
+  let tried = 0
+  const guess = (name: string, address: string) =>
+    server.ask(
+      '/api/account/login',
+      { name, password: 'wrong 1' },
+      { headers: { 'x-forwarded-for': address } },
+    )
+  for (let i = 0; i < 50; i++)
+    guess(`nobody${i}`, `203.0.113.${i}`).then(
+      () => tried++,
+      () => {}, // the server has ended
+    )
+  expect((await server.ask('/api/account/login', account)).status).toBe(200)
+  expect(tried).toBeLessThan(25)
+})
+
 test('a clock that is a year ahead for a moment logs nobody out and keeps nobody out', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'qiravo-'))
   const store = (await openStore(folder)) as Store

@@ -26,8 +26,10 @@ interface User {
 const derive = promisify<string, Uint8Array, number, object, Buffer>(scrypt)
 /** Each takes a processor for a quarter of a second, and file access shares the same threads. */
 const hashing = places(1, 1)
-const hashOf = ({ req }: Call, password: string, salt: Uint8Array) =>
-  hashing(shareOf(req), () => derive(password, salt, 32, { N: 2 ** 14, r: 8, p: 5 }))
+/** There is no end of names that nobody has: whoever has an account does not wait for them. */
+const guessing = places(1, 1)
+const hashOf = ({ req }: Call, password: string, salt: Uint8Array, enter = hashing) =>
+  enter(shareOf(req), () => derive(password, salt, 32, { N: 2 ** 14, r: 8, p: 5 }))
 
 const tokenHash = (token: string) => createHash('sha256').update(token).digest('hex')
 
@@ -115,7 +117,7 @@ export function createAccounts(store: Store, market: Pick<Market, 'used'>) {
       name,
     )
     // Also for a name that nobody has: the time would tell.
-    const hash = await hashOf(call, password, user?.salt ?? randomBytes(16))
+    const hash = await hashOf(call, password, user?.salt ?? randomBytes(16), user ? hashing : guessing)
     if (!user || !timingSafeEqual(hash, user.hash)) return undefined
     for (const [count, key] of counts) count.succeeded(key)
     return user.id

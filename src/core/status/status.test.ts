@@ -35,6 +35,15 @@ test('on a phone it leaves the titles of panels free', async () => {
   expect(box('#status').top).toBeGreaterThan(500)
 })
 
+test('over the foot of panels a message has the whole width, also where one of them left room beside it', async () => {
+  await page.viewport(912, 433)
+  for (const id of ['settingsPanel', 'milkFxPanel']) part(`#${id}`).classList.add('show')
+  setStatus(long)
+  expect(part('#status').className).toBe('low')
+  expect(box('#status').width).toBeGreaterThan(500)
+  expect(part('#status').offsetLeft).toBe(456) // its middle
+})
+
 test('advice that waits for a free line is given one after the other', () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())

@@ -16,6 +16,7 @@ import {
   type CurLrcSnapshot,
   forgetLyric,
   type LockRecord,
+  unsentLocks,
 } from './locks'
 
 const locks = _plLocks as Map<string, LockRecord>
@@ -46,6 +47,7 @@ beforeEach(async () => {
   _accSetToken('token')
   setItems([item], 0)
   setSource('player')
+  await unsentLocks() // when what the test before has stored was read
   locks.clear()
   snapshots.clear()
   sent = []

@@ -8,7 +8,7 @@ import { part } from '../../core/markup'
 import { startStatus } from '../../core/status/status'
 import { clearLyrics } from '../../lyrics/apply'
 import { setRuler } from '../../lyrics/clock'
-import { _plCurLrcs, _plLocks, type LockRecord } from '../../lyrics/locks'
+import { _plCurLrcs, _plLocks, type LockRecord, unsentLocks } from '../../lyrics/locks'
 import { lyrics, setLyrics } from '../../lyrics/lyric_state'
 import { setItems } from '../../songs/list'
 import { startCovered } from '../covered'
@@ -45,6 +45,7 @@ beforeEach(async () => {
   )
   setSource('player')
   clearLyrics()
+  await unsentLocks() // when what the test before has stored was read
   locks.clear()
   localStorage.setItem('lv_span', '60')
   startLockEditor()

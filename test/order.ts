@@ -31,6 +31,9 @@ export class Order {
   }
 
   isNew = () => !this.heard.length
+  /** A song was heard since it was chosen, not only just before. */
+  isBegun = () => this.heard.length > this.before
+  private before = 0
 
   /** Whether a song that can be heard stands before this one, wherever the music stood; other than the one `lately` heard. */
   leavesOut(song: string, now: number, lately: string) {
@@ -68,6 +71,7 @@ export class Order {
   follows(song: string, now: number) {
     if (!this.names.includes(song)) return
     this.heard.push({ song, at: now })
+    this.before = 1
     this.rounds = [0, 1]
   }
 

@@ -346,7 +346,7 @@ function listen() {
   if (sounds()) {
     failed.clear()
     refusing.clear()
-  }
+  } else if (isDenied(song)) refusing.add(currentItem()?.lib) // also its second half
   if (!isHeard(song)) return
   if (song === coming) {
     isFree ||= song === tapped

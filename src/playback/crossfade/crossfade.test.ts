@@ -112,10 +112,11 @@ test('a quiet beginning is waited for as long as the old song had room when the 
 test('a new song that fails leaves the old one alone until the next that can play has come', async () => {
   setItems([song('a'), song('broken', new File(['not a song'], 'x.mp3')), song('c')], 0)
   const broken = new Promise((seen) => {
-    onPlayer('error', () => seen([_plIdx, state().gp, state().ghost]))
+    onPlayer('error', () => seen([_plIdx, state().gp]))
   })
   await expect.poll(() => currentMix() || startMix()).toBeTruthy()
-  expect(await broken).toEqual([1, false, 1])
+  expect(await broken).toEqual([1, false])
+  await expect.poll(() => state().ghost).toBe(1)
   await fades()
   expect([_plIdx, state().gp]).toEqual([2, false])
   expect(state().gt).toBeGreaterThan(5)

@@ -350,7 +350,8 @@ function listen() {
   if (!isHeard(song)) return
   if (song === coming) {
     isFree ||= song === tapped
-    const goesOn = !isOver && (song === order.places.at(-1) || song === lately)
+    const isAtEnd = songTime() > SONG_S - 5 // of which it was heard before
+    const goesOn = (!isOver || isAtEnd) && (song === order.places.at(-1) || song === lately)
     if (!isFree && !isWoken && !goesOn) for (const [what, isSo] of NEVER_NEXT) if (isSo(song)) blame(what)
     const denied = standsIn() ? order.places.filter(isDenied) : [] // those after them are still to be tried
     if (!goesOn) order.hears(song, music, isFree)

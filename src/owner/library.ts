@@ -1,3 +1,4 @@
+import '../platform/older'
 import type { LibDeviceRow, LibPanelData, LibSongRow } from '../../protocol/panel'
 import { _zvDialogEl } from '../core/dialog/dialog'
 import { part } from '../core/markup'

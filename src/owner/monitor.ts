@@ -1,3 +1,4 @@
+import '../platform/older'
 import type { PanelAlert, PanelClientRow, PanelData, PanelErrorRow } from '../../protocol/panel'
 import { _dialogClose, _dialogShow } from '../core/dialog/dialog'
 import { copyOf, part } from '../core/markup'

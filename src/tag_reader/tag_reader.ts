@@ -1,3 +1,4 @@
+import '../platform/language'
 import { parseBlob, selectCover } from 'music-metadata'
 import { mended } from './mended'
 import { canDraw, small } from './small'

@@ -4,6 +4,12 @@ export function paintSwitch(el: Element | null, on: boolean) {
   el?.setAttribute('aria-checked', String(on))
 }
 
+/** The same for a button that is pressed in, or one of several to choose from. */
+export function paintChosen(el: Element | null | undefined, on: boolean) {
+  el?.classList.toggle('on', on)
+  el?.setAttribute('aria-pressed', String(on))
+}
+
 /** Rows of the settings stay out of sight until the feature behind them has started: it calls this with their ids,
  *  or with that of the control in a row. */
 export function showRows(...ids: string[]) {

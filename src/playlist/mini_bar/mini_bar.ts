@@ -1,3 +1,4 @@
+import { paintChosen } from '../../core/controls'
 import { _hapt } from '../../core/haptics'
 import { hooks } from '../../core/hooks'
 import { laidOut } from '../../core/layout/layout'
@@ -28,8 +29,7 @@ function _mbSyncMiniBar() {
   const like = part('#mbLike')
   const item = currentItem()
   const liked = !!item && _plIsLiked(item)
-  like.classList.toggle('on', liked)
-  like.ariaPressed = String(liked)
+  paintChosen(like, liked)
   like.title = liked ? '已喜欢（再点取消）' : '加入我喜欢的'
   _mbRenderCards()
   _mbSyncProgress()

@@ -1,3 +1,4 @@
+import { paintChosen } from '../../core/controls'
 import { _zvDialog } from '../../core/dialog/dialog'
 import { copyOf, part } from '../../core/markup'
 import { setStatus } from '../../core/status/status'
@@ -14,9 +15,7 @@ export function recentBar() {
   const bar = copyOf('plRecentMarkup')
   for (const button of bar.querySelectorAll<HTMLElement>('[data-mode]')) {
     const mode = button.dataset.mode as string
-    const on = mode === _zvRecentMode
-    button.classList.toggle('on', on)
-    button.setAttribute('aria-pressed', String(on))
+    paintChosen(button, mode === _zvRecentMode)
     button.onclick = () => mode !== _zvRecentMode && _zvCountSetMode(mode)
   }
   part('.plist-tool-clear', bar).onclick = _plRecentClearAsk

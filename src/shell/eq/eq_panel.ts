@@ -22,7 +22,7 @@ import {
 } from '../../audio/eq'
 import { peqChanged } from '../../audio/peq'
 import { spectrumModeChanged, throughGraph } from '../../audio/spectrum_mode'
-import { setSlider, setText } from '../../core/controls'
+import { paintChosen, setSlider, setText } from '../../core/controls'
 import { copyOf, part } from '../../core/markup'
 import { pointIn } from '../../core/page'
 import { whenAtRest } from '../../core/page_life'
@@ -87,11 +87,8 @@ function paintBands() {
 function paintPresets() {
   setText(part('#eqSub'), _eqBypass ? '旁路中 · A/B 对比，改动不生效' : `${label()} · ${effect()}`)
   part('#eqLive').hidden = !heard()
-  for (const chip of part('#eqPresets').children) {
-    const on = (chip as HTMLElement).dataset.key === _eqPreset
-    chip.classList.toggle('on', on)
-    chip.ariaPressed = String(on)
-  }
+  for (const chip of part('#eqPresets').children)
+    paintChosen(chip, (chip as HTMLElement).dataset.key === _eqPreset)
 }
 
 function paintPre() {
@@ -100,20 +97,15 @@ function paintPre() {
   slider.disabled = _eqPreAuto
   setSlider(slider, Math.max(-12, Math.round(db)))
   setText(part('#eqPreVal'), `${Math.round(db * 10) / 10} dB`)
-  light('#eqPreAuto', _eqPreAuto)
+  paintChosen(part('#eqPreAuto'), _eqPreAuto)
 }
 
 function paintBypass() {
-  light('#eqBypassBtn', _eqBypass)
+  paintChosen(part('#eqBypassBtn'), _eqBypass)
   part('#eqPanel').classList.toggle('bypass', _eqBypass)
   part('#eqBypassBtn').title = _eqBypass
     ? 'EQ 旁路已开：十段 EQ 与参数 EQ 全部失效；点一下恢复'
     : 'EQ 旁路：暂时让十段 EQ 与参数 EQ 全部失效，方便 A/B 对比；曲线不丢'
-}
-
-function light(chip: string, on: boolean) {
-  part(chip).classList.toggle('on', on)
-  part(chip).ariaPressed = String(on)
 }
 
 /** Made when somebody sees the panel, or after a while. */

@@ -1,3 +1,4 @@
+import { paintChosen } from '../../core/controls'
 import { part } from '../../core/markup'
 import { _TOUCH_DEV } from '../../core/platform/platform'
 import { store, stored } from '../../core/store'
@@ -44,9 +45,7 @@ export const length = () => song.length || Math.max(song.at + 300, 600)
 
 export function setFollow(on: boolean) {
   view.follow = on
-  const button = part('#lvFollow')
-  button.classList.toggle('on', on)
-  button.ariaPressed = String(on)
+  paintChosen(part('#lvFollow'), on)
 }
 
 export function scrollTo(sec: number) {

@@ -1,4 +1,4 @@
-import { _tnSet, setSlider, setText } from '../../core/controls'
+import { _tnSet, paintChosen, setSlider, setText } from '../../core/controls'
 import { copyOf, part } from '../../core/markup'
 import { _SPEC_META_SYS, _specFormApply, _specFormsCurrent, type MetaGroup } from '../../skins/spectrum_forms'
 import { _specModCurrentMeta, specModChanged } from '../../skins/spectrum_mods'
@@ -69,10 +69,7 @@ function makeSelect([key, label, , given, , , unit]: Control) {
     now = choices.find(({ value }) => String(value) === String(current(String(key)))) ?? choices[0],
   ) => {
     setText(button, `${now?.text ?? '—'} ▾`)
-    for (const [i, choice] of choices.entries()) {
-      list.children[i]?.classList.toggle('on', choice === now)
-      list.children[i]?.setAttribute('aria-pressed', String(choice === now))
-    }
+    for (const [i, choice] of choices.entries()) paintChosen(list.children[i], choice === now)
   }
   part('.sc-lab', row).textContent = String(label)
   list.append(

@@ -1,4 +1,4 @@
-import { _tnSet, setText } from '../../core/controls'
+import { _tnSet, paintChosen, setText } from '../../core/controls'
 import { emptyTaken } from '../../core/double_tap'
 import { _imeBusyNow } from '../../core/ime'
 import { copyOf, part } from '../../core/markup'
@@ -51,8 +51,7 @@ function makeOption({ name, spec }: SkinPreset) {
   part('small', option).textContent = official ? '（官方）' : ''
   if (official) option.title = `官方模式：一键切换到${name}的完整皮肤+频谱配置，不可删除`
   option.dataset.pal = String(spec?.palette ?? 'rainbow')
-  option.classList.toggle('on', name === _skPreCur)
-  option.setAttribute('aria-pressed', String(name === _skPreCur))
+  paintChosen(option, name === _skPreCur)
   option.onclick = () => {
     if (!_skPreApply(name)) return
     _skPreCur = name

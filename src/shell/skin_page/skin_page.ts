@@ -1,4 +1,4 @@
-import { _tnSet, setText } from '../../core/controls'
+import { _tnSet, paintChosen, setText } from '../../core/controls'
 import { _zvDialog } from '../../core/dialog/dialog'
 import { addLayer } from '../../core/layers'
 import { _setSetStrip } from '../../core/layout/layout'
@@ -66,8 +66,7 @@ function _skinPickerOpen() {
       const choose = part('.sk-opt', row)
       const remove = part('.bad', row)
       part('span', choose).textContent = name
-      choose.classList.toggle('on', id === skinPackId())
-      choose.setAttribute('aria-pressed', String(id === skinPackId()))
+      paintChosen(choose, id === skinPackId())
       choose.onclick = () => {
         _skinSwitchCur(id)
         _tnSet(box, false)

@@ -1,4 +1,4 @@
-import { setText } from '../../core/controls'
+import { paintChosen, setText } from '../../core/controls'
 import { part } from '../../core/markup'
 import { _CAR_MODE, _TV_MODE } from '../../core/platform/platform'
 import { setStatus } from '../../core/status/status'
@@ -79,9 +79,9 @@ export function startTimerPanel() {
     const field = part<HTMLInputElement>('#timerAt')
     if (field.value !== at) field.value = at
     part('.timer-stage').classList.toggle('on', enabled)
-    part('#timerDaily').classList.toggle('on', mode === 'daily')
-    part('#timerOnce').classList.toggle('on', mode === 'once')
-    for (const chip of sources) chip.classList.toggle('on', chip.dataset.src === src)
+    paintChosen(part('#timerDaily'), mode === 'daily')
+    paintChosen(part('#timerOnce'), mode === 'once')
+    for (const chip of sources) paintChosen(chip, chip.dataset.src === src)
     const toggle = part('#timerToggle')
     setText(toggle, enabled ? '停用' : '启用')
     toggle.classList.toggle('on', enabled)

@@ -54,10 +54,15 @@ function buildLyricsAllList() {
 }
 
 function _laPaint(idx: number) {
-  for (const marked of list().querySelectorAll('.lyric-all-cur, .lyric-all-near'))
+  for (const marked of list().querySelectorAll('.lyric-all-cur, .lyric-all-near')) {
     marked.classList.remove('lyric-all-cur', 'lyric-all-near')
+    marked.removeAttribute('aria-current')
+  }
   for (const near of [idx - 1, idx + 1]) for (const row of rowsOf(near)) row.classList.add('lyric-all-near')
-  for (const row of rowsOf(idx)) row.classList.add('lyric-all-cur')
+  for (const row of rowsOf(idx)) {
+    row.classList.add('lyric-all-cur')
+    row.setAttribute('aria-current', 'true')
+  }
   _laCur = idx
   // One Tab leads to the line that is sung, the arrows to the others.
   if (!list().contains(document.activeElement)) setStop(sungRow())

@@ -91,7 +91,7 @@ export function libraryPanelRoutes({
       ok: true,
       ...library,
       deviceCount: devices.length,
-      deviceOnline: devices.filter(({ last }) => last > now - ONLINE).length,
+      deviceOnline: devices.filter(({ last }) => Math.abs(now - last) < ONLINE).length,
       acl: rule.get(),
       address: address(),
       version: VERSION,

@@ -51,8 +51,7 @@ export function createOwner({ port, store, dir, pages }: Parts) {
 
   const sessionOf = ({ req }: Call) =>
     new RegExp(`(?:^|;\\s*)${cookie}=([\\w-]+)`).exec(req.headers.cookie ?? '')?.[1] ?? ''
-  const isSignedIn = (call: Call) =>
-    (sessions.get(nameOf(sessionOf(call))) ?? 0) > now() - 1000 * SESSION
+  const isSignedIn = (call: Call) => (sessions.get(nameOf(sessionOf(call))) ?? 0) > now() - 1000 * SESSION
   const isOwner = (call: Call) => !isForeign(call.req) && (isLocal(call.req) || isSignedIn(call))
   const setCookie = ({ req, res }: Call, session: string, life: number) => {
     // A proxy may keep to itself that it speaks HTTPS; the browser tells.

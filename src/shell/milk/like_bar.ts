@@ -18,6 +18,8 @@ export function syncLikeBar() {
   // It goes and comes with the player's ball.
   if (show) bar.classList.toggle('auto-hide', part('#playerBtn').matches('.auto-hide'))
   bar.classList.toggle('show', show)
+  document.body.classList.toggle('milk-bar', show)
+  document.body.classList.toggle('fx-open', layerOpen('milkFxPanel'))
   paintChosen(part('#mlLike'), favs.has(curName))
 }
 

@@ -53,6 +53,16 @@ test('the owner signs in from elsewhere with the key, which outlives the server,
   expect((await ask('/secret', cookie)).status).toBe(401)
 })
 
+test('the sign-in says in its page why a key is not taken', async () => {
+  const { base } = await startServer()
+  const headers = { origin: 'http://music.example', 'x-forwarded-for': '203.0.113.9' }
+  const reply = await fetch(`${base}/lib_panel`, { method: 'POST', body: 'key=x', headers })
+  expect([reply.status, await reply.text()]).toEqual([
+    403,
+    expect.stringMatching(/<p role="status">代理.+<form/s),
+  ])
+})
+
 test('strangers get none of what is the owner’s alone', async () => {
   const { ask } = await startServer()
   const requests = {

@@ -112,7 +112,11 @@ p { margin: 0 } a { color: #b9a5ff }
       refuseOrigins(call.res)
       return sendOwnerPage(call, name, !isLocal(call.req))
     }
-    routes[`POST ${path}`] = signIn
+    routes[`POST ${path}`] = (call) =>
+      signIn(call).catch((error) => {
+        if (!(error instanceof Refusal)) throw error
+        page(call, error.status, form(`${error.message}。`))
+      })
   }
 
   /** Refuses everyone else. Other origins may read that refusal and nothing more: it leads them to the sign-in. */

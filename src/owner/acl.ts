@@ -42,7 +42,7 @@ export function renderACL({ acl, accounts = [] }: LibPanelData) {
   part('#accChips').replaceChildren()
   const names = new Set([...accounts, ...ACL.allow])
   for (const name of names) addChip(name, ACL.allow.includes(name))
-  if (!names.size) put('accChips', '暂无可选账号（还没人在 App 注册）')
+  if (!names.size) part('#accChips').textContent = '暂无可选账号（还没人在 App 注册）'
   syncChips()
   const texts: Record<string, string> = {
     allowlist: `当前白名单 ${ACL.allow.length} 个账号`,

@@ -30,6 +30,9 @@ function setBar(id: string, pct: number, warn = Number.POSITIVE_INFINITY, bad = 
   bar.classList.toggle('warn', share >= warn && share < bad)
 }
 
+/** The alerts on the page. */
+let told = ''
+
 function renderAlerts(alerts: readonly PanelAlert[]) {
   const box = part('#alertBox')
   const isBad = alerts.some(({ level }) => level === 'bad')
@@ -40,7 +43,8 @@ function renderAlerts(alerts: readonly PanelAlert[]) {
     : [['', '未发现异常：音频回环、磁盘、内存、通道、识别均正常。', '']]
   const text = part('p', box)
   // Read out when it changes, and not with every poll.
-  if (text.textContent !== lines.map(([mark, line]) => `${mark}${line}`).join(''))
+  const now = lines.join()
+  if (now !== told)
     text.replaceChildren(
       ...lines.map(([mark, line, name = '']) => {
         const span = document.createElement('span')
@@ -49,6 +53,7 @@ function renderAlerts(alerts: readonly PanelAlert[]) {
         return span
       }),
     )
+  told = now
   box.className = `note ${alerts.length ? (isBad ? 'bad' : 'warn') : 'ok'}`
   box.hidden = false
 }

@@ -1,3 +1,4 @@
+import { setText } from '../core/controls'
 import { _zvDialog } from '../core/dialog/dialog'
 import { startDoubleTap } from '../core/double_tap'
 import { _imeBusyNow } from '../core/ime'
@@ -32,10 +33,8 @@ export function toast(text: string, bad = false) {
 }
 
 /** Writes only what has changed: texts that someone is marking stay as they are. */
-export function put(el: Element | string, text: string | number) {
-  const to = typeof el === 'string' ? part(`#${el}`) : el
-  if (to.textContent !== String(text)) to.textContent = String(text)
-}
+export const put = (el: Element | string, text: string | number) =>
+  setText(typeof el === 'string' ? part(`#${el}`) : el, String(text))
 
 /** Colours a badge by its state. */
 export function badge(id: string, text: string, state: '' | 'ok' | 'warn' | 'bad' = '') {

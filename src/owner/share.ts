@@ -114,7 +114,7 @@ export async function loadAddr(address = '') {
       return row
     }),
   )
-  if (!rows.size) put(list, '未取到可用地址')
+  if (!rows.size) list.textContent = '未取到可用地址'
   const hint = '把整条地址复制发给用户即可（用户填进 App 的「连接曲库」，点「连接」就能听本曲库的歌）。'
   put('addrHint', rows.size ? hint : '')
 }

@@ -72,7 +72,7 @@ function _plCdPaint() {
   const total = __zvDur.mmss(shownLength())
   if (paused || ended) {
     if (!end.textContent?.startsWith('−')) return
-    end.textContent = total
+    setText(end, total)
     end.title = '时长'
     end.classList.remove('cd-soon')
     return

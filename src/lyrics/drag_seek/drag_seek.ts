@@ -1,4 +1,5 @@
 import { features } from '../../audio/features'
+import { setText } from '../../core/controls'
 import { hooks } from '../../core/hooks'
 import { H, stars, W } from '../../core/layout/layout'
 import { part } from '../../core/markup'
@@ -202,8 +203,7 @@ export function drawDragSeek(ctx: CanvasRenderingContext2D) {
   const told = changesNothing(drag)
     ? '松手不作改动'
     : `${fmtTime(line.time)}　·　${drag.at + 1} / ${lyrics.sung.length} 行`
-  const el = part('.seek-at', overlay())
-  if (el.textContent !== told) el.textContent = told
+  setText(part('.seek-at', overlay()), told)
 }
 
 export function startDragSeek() {

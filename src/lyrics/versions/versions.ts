@@ -1,5 +1,6 @@
 import type { LyricCandidate } from '../../../protocol/recognition'
 import { features } from '../../audio/features'
+import { setText } from '../../core/controls'
 import { copyOf, part } from '../../core/markup'
 import { rowFor } from '../../core/row_keys'
 import { setStatus } from '../../core/status/status'
@@ -76,7 +77,9 @@ function renderVersionSelect() {
   )
 
   const labelEl = part('#versionLabel')
-  labelEl.textContent = labelEl.title = label
+  setText(labelEl, label)
+  labelEl.title = label
+  labelEl.translate = label === '选择歌词'
   part('#versionRow').hidden = !list.children.length
   if (!list.children.length) close()
   if (focused) list.querySelector<HTMLElement>(`[data-value="${CSS.escape(focused)}"]`)?.focus()

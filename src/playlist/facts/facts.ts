@@ -12,6 +12,7 @@ const el = (look: string, ...content: (string | Node)[]) => {
 const tagged = (tag: 'b' | 'bdi', text: string) => {
   const one = document.createElement(tag)
   one.textContent = text
+  if (tag === 'bdi') one.translate = false // a name
   return one
 }
 
@@ -35,7 +36,9 @@ function line(text: string, title: string) {
   if (span && sum) return el('fact', el('', span), el('num', sum))
   const [, dot = '', name, value] = /^(· )?([^：]{1,12}：|(?:🔥 )?\S+ (?=\d))(.+)$/su.exec(text) ?? []
   if (!name || !value) return el('fact-tip', text)
-  return el('fact', el('', ...(dot ? [el('unseen', dot)] : []), name), el('num', value))
+  const told = el('num', value)
+  told.translate = !/^(歌名|歌手|专辑|文件)：/.test(name)
+  return el('fact', el('', ...(dot ? [el('unseen', dot)] : []), name), told)
 }
 
 /** Lays a text out in a dialog's paragraph. */

@@ -53,7 +53,8 @@ function _plNowPillUpdate() {
   const playing = isPlaying()
   const title = _zvTitle(item)
   pill.classList.toggle('paused', !playing)
-  setText(part('.pl-np-tx', pill), [playing ? '正在播放' : '已暂停', title].filter(Boolean).join(' · '))
+  setText(part('.pl-np-tx > span', pill), playing ? '正在播放' : '已暂停')
+  setText(part('.pl-np-tx > [translate]', pill), title && ` · ${title}`)
   pill.title = [playing ? '回到正在播放' : '已暂停', title].filter(Boolean).join('：')
 }
 

@@ -1,3 +1,4 @@
+import { setText } from '../../core/controls'
 import { _hapt } from '../../core/haptics'
 import { part } from '../../core/markup'
 import { _rotRect, _rotXY } from '../../core/page'
@@ -250,7 +251,7 @@ function paint(d: Drag) {
     el.style.top = line
     el.classList.toggle('on', d.dir !== 0)
   }
-  if (d.badge.textContent !== text) d.badge.textContent = text
+  setText(d.badge, text)
 }
 
 function drop() {

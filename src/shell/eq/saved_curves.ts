@@ -29,6 +29,7 @@ function makeChip(name: string) {
   chip.type = 'button'
   chip.className = 'chip'
   chip.textContent = name
+  chip.translate = false
   chip.title = `${name}（点一下套用，长按删除）`
   onLongPress(chip, () => _eqMineNames().includes(name) && askDelMine(name))
   chip.onclick = () => {

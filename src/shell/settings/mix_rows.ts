@@ -31,9 +31,10 @@ function _zvDailyText(mix: ReturnType<typeof _zvDailyMix>) {
 
 function _zvDailyShow() {
   const mix = _zvDailyMix()
-  _zvDialog('🎧 每日推荐', _zvDailyText(mix), mix.length ? ['▶ 播放全部', '关闭'] : null, [
+  const text = _zvDialog('🎧 每日推荐', _zvDailyText(mix), mix.length ? ['▶ 播放全部', '关闭'] : null, [
     mix.length ? _zvDailyPlay : null,
   ])
+  if (text) text.translate = !mix.length // names, most of it
 }
 
 const FM = `📻 私人FM

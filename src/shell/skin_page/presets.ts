@@ -25,6 +25,7 @@ function _skPreLabel() {
   if (!official && !_skPreAll().some(({ name }) => name === _skPreCur)) _skPreCur = ''
   setText(part('#skPreSel span'), `${_skPreCur ? _skPreCur + (official ? '（官方）' : '') : OFFICIAL} ▾`)
   setText(part('#skPreCurV'), _skPreCur ? _skPreCur + (official ? '·官方' : '') : OFFICIAL)
+  for (const name of ['#skPreSel span', '#skPreCurV']) part(name).translate = official || !_skPreCur
   part<HTMLButtonElement>('#skPreDel').disabled = !_skPreCur || official
 }
 export function _skPreRefresh() {
@@ -48,6 +49,7 @@ function makeOption({ name, spec }: SkinPreset) {
   const official = _skIsOfficial(name)
   const option = copyOf('skinParts', '.sk-preset')
   part('span', option).textContent = name
+  part('span', option).translate = official
   part('small', option).textContent = official ? '（官方）' : ''
   if (official) option.title = `官方模式：一键切换到${name}的完整皮肤+频谱配置，不可删除`
   option.dataset.pal = String(spec?.palette ?? 'rainbow')

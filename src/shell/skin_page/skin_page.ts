@@ -50,9 +50,11 @@ export function setSkin(open: boolean, fromX?: number) {
 
 /** Says which skin is worn. The presets are those of that skin. */
 function _skinSelRefresh() {
-  const { name } = _skinCurrentPack()
-  setText(part('#skSelBtn .val'), name)
-  setText(part('#skCurName'), name)
+  const { name, builtin } = _skinCurrentPack()
+  for (const el of [part('#skSelBtn .val'), part('#skCurName')]) {
+    setText(el, name)
+    el.translate = !!builtin
+  }
   _skPreRefresh()
 }
 
@@ -66,6 +68,7 @@ function _skinPickerOpen() {
       const choose = part('.sk-opt', row)
       const remove = part('.bad', row)
       part('span', choose).textContent = name
+      choose.translate = !!builtin
       paintChosen(choose, id === skinPackId())
       choose.onclick = () => {
         _skinSwitchCur(id)

@@ -35,7 +35,7 @@ let _micRingCap = 0
 
 /** Counts starts and stops: the user may have chosen otherwise before the microphone opens. */
 let turn = 0
-let _micRefreshLast = 0
+let _micRefreshLast = Number.NEGATIVE_INFINITY
 
 /** Opens the microphone, closing one that is open. Rejects when it cannot, or when it was closed meanwhile. */
 export async function startMicModeAsync(quiet: boolean): Promise<MediaStream> {
@@ -157,7 +157,7 @@ export function stopAudio() {
 
 /** Opens the microphone anew when its sound no longer arrives, at most every 10 s. */
 export function _micRefreshSoft() {
-  const now = Date.now()
+  const now = performance.now()
   if (now - _micRefreshLast < REFRESH_MS) return
   _micRefreshLast = now
   startMicModeAsync(true).then(

@@ -41,6 +41,10 @@ const BASS_BANDS = 8
 
 export function startFrameSource() {
   pageShown.on(resetSilenceNotice)
+  // Linux puts silence in the place of a microphone that is unplugged, also once it is back.
+  navigator.mediaDevices?.addEventListener('devicechange', () => {
+    if (features.source === 'mic' && micSilenceTold) _micRefreshSoft()
+  })
   everyFrame(pullFrame)
 }
 

@@ -57,7 +57,7 @@ test.each([
 
 test('a library that is away is looked for while music plays, out of sight for some minutes only', async () => {
   startReach()
-  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] })
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'performance'] })
   const item = far('A')
   setItems([item], 0)
   give(silent(item), 0)

@@ -1,7 +1,7 @@
 import { onPlayer } from '../../audio/element'
 import { event } from '../../core/events'
 import { keepNewest, onStoredElsewhere, storedJson, storeJson } from '../../core/store'
-import { clamp, isRecord } from '../../core/text'
+import { ago, clamp, isRecord } from '../../core/text'
 import { songStarted } from '../../songs/events'
 import { _plLikedKeys } from '../../songs/favourites'
 import { _plKey } from '../../songs/key'
@@ -134,7 +134,7 @@ function follow(item: PlaylistItem) {
   if (!queue.includes(key) || !queue.includes(left.key)) return
   fmPlayed++
   // Songs that ended or failed were not left by the user.
-  if (!playRequest().auto && Date.now() - left.since < QUICK_MS)
+  if (!playRequest().auto && ago(left.since) < QUICK_MS)
     setSkips({ ..._zvFmSkips, [left.key]: { n: Math.min(9, skipsOf(left.key) + 1), ts: Date.now() } })
   _zvFmExtend()
   fmChanged()

@@ -122,7 +122,8 @@ const MANY = 3
 let streak = { n: 0, since: 0 }
 
 function countNetworkError() {
-  if (Date.now() - streak.since > STREAK_MS) streak = { n: 0, since: Date.now() }
+  const now = performance.now()
+  if (now - streak.since > STREAK_MS) streak = { n: 0, since: now }
   if (++streak.n < MANY) return
   setStatus('⚠️ 音源连接不稳定：网络稍好后点播放重试（可先听本地音乐；频谱不受影响）')
   _runLog('err-streak', streak.n)

@@ -147,7 +147,7 @@ async function begin() {
     const started = await shell.start()
     if (!started?.ok) throw new Error(started?.err || '电脑直播服务启动失败，请重启电脑版')
     await openFeed()
-    startedAt = Date.now()
+    startedAt = performance.now()
     setLive('直播中', true)
     const { lanUrl } = (await shell.status().catch(() => undefined)) ?? {}
     const hint =
@@ -208,7 +208,7 @@ export async function startDesktopLive() {
 
   let isWatching = false
   const check = async () => {
-    if (!onAir || press.busy || isWatching || Date.now() - startedAt < CALM_MS) return
+    if (!onAir || press.busy || isWatching || performance.now() - startedAt < CALM_MS) return
     isWatching = true
     await watch().catch(() => {})
     isWatching = false

@@ -68,7 +68,7 @@ function drawSome(none = '') {
 
 /** Reads the list, and draws it when it is another one. */
 export async function skinRefresh(force = false) {
-  if (_skinBusy || (!force && Date.now() - _skinTimer < EVERY)) return
+  if (_skinBusy || (!force && Math.abs(Date.now() - _skinTimer) < EVERY)) return
   _skinTimer = Date.now()
   const answer = await ask(server(), 'GET /api/skins/pending').catch(() => null)
   if (answer?.value?.ok !== true) return badge('bSkin', '读取失败', 'bad')

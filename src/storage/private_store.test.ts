@@ -20,7 +20,7 @@ import {
 import { loadFile } from './song_file'
 import { _opfList, noteHeld } from './whereabouts'
 
-vi.mock('../core/platform/platform', async (original) => ({
+vi.mock('/src/core/platform/platform', async (original) => ({
   ...(await original<typeof import('../core/platform/platform')>()),
   _TOUCH_DEV: true,
 }))

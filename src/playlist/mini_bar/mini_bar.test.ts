@@ -20,7 +20,7 @@ import { startPanel } from '../panel/panel'
 import { startRender } from '../render'
 import { startMiniBar } from './mini_bar'
 
-vi.mock('../../core/db/db', { spy: true })
+vi.mock('/src/core/db/db', { spy: true })
 
 const song = (name: string): PlaylistItem => {
   const file = tone(name, 1)

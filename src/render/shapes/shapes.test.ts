@@ -10,7 +10,7 @@ import { _SPEC_DEFAULT, setSpec } from '../../spectrum/config'
 import { loop, startLoop } from '../loop'
 
 let cover = ''
-vi.mock('../../storage/covers', async (original) => ({
+vi.mock('/src/storage/covers', async (original) => ({
   ...(await original<object>()),
   coverData: () => cover,
 }))

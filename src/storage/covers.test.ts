@@ -82,6 +82,7 @@ test('an old file shows its Chinese title and its cover, and the next song none'
   await __zvCover.clearAll()
   // What is heard or seen asks its file again.
   await expect.poll(() => coverOf(key) !== before && coverOf(key)).toMatch(/^blob:/)
+  await expect.poll(async () => (await __zvCover.stat()).n).toBe(1)
 })
 
 /** So many songs whose covers are stored. */

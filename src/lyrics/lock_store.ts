@@ -88,6 +88,8 @@ export function asDoc(value: unknown): LockDoc | null {
 /** What has become of a document: the store has it, or a newer one, does not want it, or could not be asked. */
 type Sent = 'stored' | 'older' | 'refused' | 'lost'
 
+export const isStored = (status: number) => status >= 200 && status < 300
+
 /** Sends the song's locks and lyric as they are now. Whoever unlocks a song does so for himself: a library, which others
  *  read, too, hears of a lyric that was taken away only `forAll`. */
 export async function writeLocks(key: string, forAll = false): Promise<Sent> {
@@ -97,7 +99,7 @@ export async function writeLocks(key: string, forAll = false): Promise<Sent> {
   const cur = _plCurLrcs.get(key) ?? null
   const { status, at } = await writeDoc(key, { segments: record?.segments ?? [], cur, updatedAt })
   if (at) retimeLocks(key, updatedAt, at)
-  if (status >= 200 && status < 300) {
+  if (isStored(status)) {
     locksSettled(key, at || updatedAt)
     return 'stored'
   }

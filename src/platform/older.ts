@@ -79,9 +79,6 @@ if (!('request' in IDBCursor.prototype))
     return request
   }
 
-// Chromium 68 shows a worker also where it refuses it.
-if (!isSecureContext) Reflect.deleteProperty(Navigator.prototype, 'serviceWorker')
-
 // Chromium 71 and Safari 16.4 have dropped the prefix.
 if (!('requestFullscreen' in element) && 'webkitRequestFullscreen' in element) {
   type Prefixed = Record<'webkitRequestFullscreen' | 'webkitExitFullscreen', () => void> & {

@@ -1,4 +1,5 @@
 import { playElement, playerAudio } from '../audio/element'
+import { setText } from '../core/controls'
 import { every, seen } from '../core/every'
 import { part } from '../core/markup'
 import { makePopUp, type PopUp } from '../shell/pop_up'
@@ -47,10 +48,9 @@ function left() {
   wait = null
 }
 
-function say(lines: string[], sub: string) {
-  const text = lines.flatMap((line, i) => (i ? [document.createElement('br'), line] : [line]))
-  part('#partyMsg').replaceChildren(...text)
-  part('#partySub').textContent = sub
+function say(text: string, sub: string) {
+  setText(part('#partyMsg'), text)
+  setText(part('#partySub'), sub)
 }
 
 async function probe() {
@@ -63,19 +63,19 @@ async function probe() {
       setIsLive(true)
       clearInterval(mine.timer)
       const target = await pickTarget()
-      if (target === lanUrl) say(['已找到电脑直播，正在进入…'], '局域网直连，不占用服务器流量')
-      else say(['已找到电脑直播（云端中转），正在进入…'], '画面和声音都来自电脑端')
+      if (target === lanUrl) say('已找到电脑直播，正在进入…', '局域网直连，不占用服务器流量')
+      else say('已找到电脑直播（云端中转），正在进入…', '画面和声音都来自电脑端')
       if (wait === mine) location.assign(target)
       return
     }
     mine.fails = 0
     say(
-      ['请打开电脑端「QiravoDJ」，', '在设置里开启「直播模式」'],
+      '请打开电脑端「QiravoDJ」，\n在设置里开启「直播模式」',
       '电脑一开播，这里会自动进入直播间（每 2 秒检查一次）',
     )
   } catch {
     mine.fails++
-    if (mine.fails >= FAILS) say(['正在等待电脑直播…'], '连不上云端时请检查网络；电脑开播后会自动进入')
+    if (mine.fails >= FAILS) say('正在等待电脑直播…', '连不上云端时请检查网络；电脑开播后会自动进入')
   } finally {
     mine.isBusy = false
   }

@@ -31,13 +31,14 @@ const Source: Source | undefined = window.MediaSource || Managed
 
 let state: 'wait' | 'cannot' | 'muted' | 'play' = 'wait'
 function show(next: typeof state) {
+  // A browser that translates the page would do so again.
+  if (next !== state) $('text').textContent = next === 'cannot' ? '这台设备放不了这场直播' : '等待开播…'
   state = next
   const muted = state === 'muted'
   $('over').hidden = state === 'play'
   $('over').className = muted ? '' : 'plain'
   $('dots').hidden = state !== 'wait'
   $('text').hidden = muted
-  $('text').textContent = state === 'cannot' ? '这台设备放不了这场直播' : '等待开播…'
   const hidden = !muted
   if ($('sound').hidden === hidden) return
   $('sound').hidden = hidden

@@ -77,9 +77,7 @@ export const serviceAt = (base: string) => {
     async ingest(chunk: Blob, reset = false) {
       const headers = { 'Content-Type': 'application/octet-stream' }
       try {
-        // Chromium keeps every blob that was sent until the page goes: 4 GB in an hour.
-        const body = await chunk.arrayBuffer()
-        const options: RequestInit = { method: 'POST', headers, body, cache: 'no-store' }
+        const options: RequestInit = { method: 'POST', headers, body: chunk, cache: 'no-store' }
         return await inTime(CHUNK_MS, async (signal) => {
           const reply = await fetch(`${base}/ingest${reset ? '?reset=1' : ''}`, { ...options, signal })
           await reply.arrayBuffer()

@@ -14,7 +14,7 @@ export const serverAt =
     fetch(base + path, options)
 
 export interface Answer<T> {
-  /** The status says success. */
+  /** The status says success, and it is the server that does. */
   ok: boolean
   status: number
   /** Null when it is no JSON: something else has answered, like the login page of a hotel. Servers may be older or newer
@@ -58,7 +58,8 @@ export function ask<R extends keyof Requests>(
   const address = pairs.length ? `${path}?${pairs.join('&')}` : path
   const work = async (stop: AbortSignal) => {
     const reply = await channel(address, { ...options, signal: stop })
-    return { ok: reply.ok, status: reply.status, value: await jsonOf(reply, most) }
+    const value = await jsonOf(reply, most)
+    return { ok: reply.ok && !!value, status: reply.status, value }
   }
   return inTime(ms, work, signal)
 }

@@ -99,11 +99,14 @@ test('in every app shell the bar has the shell fetch the new files', async () =>
   expect(asked).toEqual(['files'])
 })
 
-test('an update that cannot be fetched leaves the player as it was', async () => {
+test.for([
+  ['cannot be fetched', 'app.js?v=v10.0', () => Promise.reject(new TypeError())],
+  ['is a login page', '<html>', async () => new Response('<html>')],
+] as const)('an update that %s leaves the player as it was', async ([, index, script]) => {
   startUpdate()
   await caches.open('zv-test')
   vi.spyOn(window, 'fetch').mockImplementation(async (address) =>
-    String(address).includes('index.html') ? new Response('app.js?v=v10.0') : Promise.reject(new TypeError()),
+    String(address).includes('index.html') ? new Response(index) : script(),
   )
   await _updateGo('v10.0')
   expect([said(), await caches.has('zv-test')]).toEqual(['检查更新失败（网络不通？）', true])

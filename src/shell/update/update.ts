@@ -58,8 +58,12 @@ async function fresh(address: string) {
 }
 
 const indexOf = (base: string) => `${base}index.html?t=${Date.now()}`
-/** The release that a start page loads. */
-const tagIn = (index: string) => /\bapp(?:\.js)?\?v=([\w.-]+)/.exec(index)?.[1] ?? ''
+/** The release that a start page loads. A hotel's login page has none, and must cost nobody the player that is here. */
+function tagIn(index: string) {
+  const tag = /\bapp(?:\.js)?\?v=([\w.-]+)/.exec(index)?.[1]
+  if (!tag) throw new Error('not the start page')
+  return tag
+}
 
 async function _checkUpdate() {
   if (aboutButton.busy) return
@@ -77,7 +81,7 @@ async function _checkUpdate() {
   }
   try {
     const tag = tagIn(await fresh(indexOf(shell ? `${_apiBaseSafe()}/` : './')))
-    if (!tag || tag === VERSION) {
+    if (tag === VERSION) {
       setStatus(`已是最新版本 ${VERSION}`)
       aboutButton.reset()
     } else if (shell) {

@@ -126,9 +126,9 @@ export async function writeDoc(key: string, { segments, cur, updatedAt }: LockDo
     if (refused.has(place)) return { status: 403 }
     if (to !== 'files') {
       const { status, value } = await ask(to, 'POST /api/locks', { body: { k: key, ...body } })
-      if (!value) return none // a login page has taken it
+      if (!value && isStored(status)) return none // a login page has taken it
       if (status === 403) refused.add(place)
-      return { status, at: value.updatedAt }
+      return { status, at: value?.updatedAt }
     }
     const { value } = await ask(_dataFetch, 'GET /api/cloud/lock', { query: { k: key } })
     const { ok, url } = value ?? {}

@@ -7,13 +7,14 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-test('a beat that a stuck server never answers gives its connection back, and its errors go with the next', async () => {
+test('a beat that a stuck server never answers gives its connection back; its errors go again until a server has them', async () => {
   vi.useFakeTimers()
   const errors: string[][] = []
   vi.spyOn(window, 'fetch').mockImplementation((_url, options) => {
     const body: HeartbeatBody = JSON.parse(String(options?.body))
     errors.push(body.errors.map(({ msg }) => msg))
-    if (errors.length > 1) return Promise.resolve(Response.json({}))
+    const loginPage = errors.length === 2
+    if (errors.length > 1) return Promise.resolve(loginPage ? new Response('<html>') : Response.json({}))
     return new Promise((_, reject) => {
       options?.signal?.addEventListener('abort', () => reject(new DOMException('', 'AbortError')))
     })
@@ -22,7 +23,6 @@ test('a beat that a stuck server never answers gives its connection back, and it
   const stuck = _panelBeat()
   vi.advanceTimersByTime(20_000)
   await stuck
-  await _panelBeat()
-  await _panelBeat()
-  expect(errors).toEqual([['broken'], ['broken'], []])
+  for (let i = 0; i < 3; i++) await _panelBeat()
+  expect(errors).toEqual([['broken'], ['broken'], ['broken'], []])
 })

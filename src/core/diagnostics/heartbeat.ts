@@ -71,12 +71,12 @@ export async function _panelBeat() {
     jankN: _jankN,
   }
   try {
-    const { ok, value } = await ask(server(), 'POST /api/client/param', { body, ms: PATIENCE_MS })
+    const { value } = await ask(server(), 'POST /api/client/param', { body, ms: PATIENCE_MS })
     isWatched = value?.watched === true
-    if (ok && !value) return // whoever that was, it has read nothing
+    if (!value) return // whoever that was, it has read nothing
     // By identity: another beat may have been confirmed meanwhile, and a full queue may have dropped some.
     errors = errors.filter((entry) => !sent.includes(entry))
-    const request = (ok && value?.wantDiag) || 0
+    const request = value.wantDiag ?? 0
     if (request > answered) await _panelSendDiag(request)
   } catch {
     // No network: the same errors go again.

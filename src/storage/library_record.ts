@@ -70,6 +70,16 @@ export async function broughtSongs() {
   const lists = await Promise.all(names.map((name) => idbGet('meta', name)))
   return broughtBy(lists.flatMap(entriesOf))
 }
+/** Those of the songs that nobody has brought since this page last saw the lists. */
+export async function notBrought(keys: readonly string[], meta: Store<'readwrite'>) {
+  const brought = new Set<string>()
+  for (const name of await meta.getAllKeys(keysFrom(LIBRARY)))
+    for (const entry of entriesOf(await meta.get(name))) {
+      const isSeen = name === record && stateOf(known.get(entry.key)) === stateOf(entry)
+      if (isBrought(entry) && !isSeen) brought.add(entry.key)
+    }
+  return keys.filter((key) => !brought.has(key))
+}
 let theirFiles: ReadonlySet<string> = new Set()
 /** Whether another account has brought the song to this device, if only as well as the one in view. */
 export const isTheirs = (key: string) => theirFiles.has(key)
@@ -121,6 +131,7 @@ export const saveLibrary = (options?: IDBTransactionOptions) => inListTurn(() =>
 const REMOVED = 'removed'
 const keysOf = (value: unknown) => (Array.isArray(value) ? (value as string[]) : [])
 export const removedSongs = async () => keysOf(await idbGet('meta', REMOVED))
+export const readRemoved = async (meta: Store<'readwrite'>) => keysOf(await meta.get(REMOVED))
 
 async function forget(meta: Store<'readwrite'>, keys: ReadonlySet<string>, record = REMOVED) {
   const removed = keysOf(await meta.get(record))
@@ -170,7 +181,7 @@ export async function dropFromLibrary(keys: ReadonlySet<string>, mine = record):
       )
     }
     const gone = [...keys].filter((key) => !brought.has(key))
-    await meta.put([...new Set([...keysOf(await meta.get(REMOVED)), ...gone])], REMOVED)
+    await meta.put([...new Set([...(await readRemoved(meta)), ...gone])], REMOVED)
     for (const key of keys) seen.delete(key)
     return gone
   })

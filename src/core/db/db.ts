@@ -84,24 +84,26 @@ async function open(): Promise<Database> {
   }
 }
 
-/** One transaction on one store. Resolves when everything is safely stored, rejects when any of it is not. */
+/** One transaction on one store, or on several: `run` gets the first, and finds the others in its transaction. Resolves when
+ *  everything is safely stored, rejects when any of it is not. */
 export async function _idbReq<T, Mode extends 'readonly' | 'readwrite'>(
-  store: StoreName,
+  stores: StoreName | [StoreName, ...StoreName[]],
   mode: Mode,
   run: (store: Store<Mode>) => Promise<T> | T,
   options?: IDBTransactionOptions,
 ): Promise<T> {
   if (!_idb) throw new Error('本机数据库打不开')
+  const names = [stores].flat() as [StoreName]
   let tx: IDBPTransaction<Schema, [StoreName], Mode>
   try {
-    tx = _idb.transaction(store, mode, options)
+    tx = _idb.transaction(names, mode, options)
   } catch (error) {
     // Browsers close the connections of pages that sleep, iPhones first of all.
     if ((error as Error).name !== 'InvalidStateError') throw error
-    tx = (await openDatabase()).transaction(store, mode, options)
+    tx = (await openDatabase()).transaction(names, mode, options)
   }
   // A request succeeds before its transaction does: a full disk may still undo it.
-  const work = (async () => run(tx.store as unknown as Store<Mode>))()
+  const work = (async () => run(tx.objectStore(names[0]) as unknown as Store<Mode>))()
   // All or nothing: what a failing piece of work has already asked for is taken back.
   work.catch(() => {
     try {
@@ -115,7 +117,7 @@ export async function _idbReq<T, Mode extends 'readonly' | 'readwrite'>(
     return result
   } catch (error) {
     if (!(await endedWithPage(tx))) throw error
-    return _idbReq(store, mode, run, options)
+    return _idbReq(stores, mode, run, options)
   }
 }
 

@@ -8,7 +8,7 @@ import { _plKey } from '../../songs/key'
 import { _plItems, type PlaylistItem, setItems } from '../../songs/list'
 import { _dlCacheMap, noteCached } from '../../storage/download_state'
 import { _plLibReadyResolve } from '../../storage/library_ready'
-import { readLibraries } from '../../storage/library_record'
+import { readLibraries, saveLibrary } from '../../storage/library_record'
 import { _opfStoreLocalFile, opfFile } from '../../storage/private_store'
 import { _opfList, noteHeld, setFile } from '../../storage/whereabouts'
 import { _plPlay } from '../play'
@@ -64,6 +64,15 @@ test('a file in the folder that the user has chosen is no copy to clear, nor is 
   ])
   await readLibraries()
   expect(_plCacheKeys()).toEqual(['loaded|1', 'c|1'])
+})
+
+test('what another tab imports just then stays', async () => {
+  setItems(['a', 'b'].map((name) => ({ name, size: 1, oid: name })))
+  await saveLibrary()
+  for (const key of ['a|1', 'lf:a|1:0', 'b|1', 'lf:b|1:0']) await idbPut('files', key, 1)
+  await idbPut('meta', 'library', [{ key: 'a|1', oid: 'a', ext: 'mp3' }])
+  await _plCacheDeleteKeys(['a|1', 'b|1'])
+  expect(await idbKeys('files')).toEqual(['a|1', 'lf:a|1:0'])
 })
 
 test('the song that plays goes on, and its file goes after it, or at the next start', async () => {

@@ -1,19 +1,16 @@
-import { _idb, idbDelete, openDatabase } from '../../core/db/db'
+import { _idb, openDatabase } from '../../core/db/db'
 import { _zvDialog } from '../../core/dialog/dialog'
 import { event } from '../../core/events'
 import { setStatus } from '../../core/status/status'
 import { _plBytes } from '../../core/text'
 import { _plOnlineList } from '../../online/cloud_rows'
-import { copiesDeleted, listChanged } from '../../songs/events'
+import { listChanged } from '../../songs/events'
 import { _plKey } from '../../songs/key'
-import { _plIdx, _plItems, currentItem, setItems } from '../../songs/list'
+import { _plIdx, _plItems, currentItem, type PlaylistItem, setItems } from '../../songs/list'
 import { _zvTitle } from '../../songs/tags'
-import { dropChunks } from '../../storage/big_store'
-import { _dlMetaKey, _lfMetaKey } from '../../storage/chunks'
 import { _dlCacheMap, _dlProg, noteCached } from '../../storage/download_state'
-import { broughtSongs, isTheirs, saveLibrary } from '../../storage/library_record'
-import { _opfRemove } from '../../storage/private_store'
-import { deletes } from '../../storage/removed_songs'
+import { isTheirs, notBrought, saveLibrary } from '../../storage/library_record'
+import { deleteBytes, deletes } from '../../storage/removed_songs'
 import { isCurrent, whenLeft } from '../../storage/when_left'
 import { _opfList, isInFolder, noteHeld, setGone } from '../../storage/whereabouts'
 import { endDownload } from './download_cache'
@@ -77,64 +74,51 @@ export const cacheCleared = event('cacheCleared')
 /** Deletes the copies without asking. */
 export const _plCacheDeleteKeys = (keys: readonly string[]) => deletes(deleteCopies(keys))
 
-async function deleteCopies(keys: readonly string[]) {
-  let count = 0
-  let freed = 0
-  for (const key of keys.filter(Boolean)) {
-    const size = _plCacheSize(key)
-    try {
-      await deleteCopy(key)
-      count++
-      freed += size
-    } catch {}
+async function deleteCopies(given: readonly string[]) {
+  const keys = given.filter(Boolean)
+  const sizes = new Map(keys.map((key) => [key, _plCacheSize(key)]))
+  const playing = keys.filter(isCurrent)
+  for (const key of keys) endDownload(key)
+  playing.forEach(deleteWhenLeft)
+  const gone = await deleteNow(keys.filter((key) => !playing.includes(key))).catch(() => [])
+
+  const current = currentItem()
+  const isGone = new Set(gone)
+  // Only imports have an extension. Their `oid` says that the library has the song too, no more.
+  const stays = (item: PlaylistItem) => !item.oid || item.ext || !isGone.has(_plKey(item)) || item === current
+  const items = _plItems.filter(stays)
+  setItems(items, current ? items.indexOf(current) : _plIdx)
+  const done = [...playing, ...gone]
+  // The user's own import of the same song now streams from the library.
+  for (const key of done) {
+    const [item, row] = [entryOf(key), rowOf(key)]
+    if (item && row && !item.oid) Object.assign(item, { oid: row.id, lib: row._lib })
   }
   void saveLibrary().catch(() => {})
   cacheCleared()
   listChanged()
-  const room = _plBytes(freed)
-  setStatus(`🗑 已删除 ${count} 首的本机缓存${room && `，释放 ${room}`}；云端还在，随时可重新下载`)
+  const room = _plBytes(done.reduce((sum, key) => sum + (sizes.get(key) ?? 0), 0))
+  setStatus(`🗑 已删除 ${done.length} 首的本机缓存${room && `，释放 ${room}`}；云端还在，随时可重新下载`)
 }
 
-async function deleteCopy(key: string) {
-  endDownload(key)
-  if (isCurrent(key)) {
-    // The player reads from it. Should the page close first, the next start does it.
-    deleteLater(key)
-    delete entryOf(key)?.kept
-    noteCached(key, null)
-    noteHeld(key, null)
-    whenLeft(key, () => {
-      if (keepCopy(key))
-        void deleteBytes(key)
-          .then(() => empty(key))
-          .catch(() => {})
-    })
-  } else {
-    await deleteBytes(key)
-    empty(key)
-    const current = currentItem()
-    // Only imports have an extension. Their `oid` says that the library has the song too, no more.
-    const items = _plItems.filter((item) => !item.oid || item.ext || _plKey(item) !== key || item === current)
-    setItems(items, current ? items.indexOf(current) : _plIdx)
-  }
-  // The user's own import of the same song now streams from the library.
-  const [item, row] = [entryOf(key), rowOf(key)]
-  if (item && row && !item.oid) Object.assign(item, { oid: row.id, lib: row._lib })
-}
-
-/** Nothing of the song is stored here any more. Rejects while another page uses its file. */
-export async function deleteBytes(key: string) {
-  for (const record of [_dlMetaKey(key), _lfMetaKey(key)]) await dropChunks(record)
-  await idbDelete('files', key)
-  if (!(await _opfRemove(key))) throw new Error('the file is in use')
+/** The player reads from it. Should the page close first, the next start deletes it. */
+function deleteWhenLeft(key: string) {
+  deleteLater(key)
+  delete entryOf(key)?.kept
   noteCached(key, null)
-  copiesDeleted([key])
+  noteHeld(key, null)
+  whenLeft(key, () => {
+    if (keepCopy(key)) void deleteNow([key]).catch(() => {})
+  })
 }
 
-/** The song's entry is as after a start without its bytes: the next play looks for them in the library. */
-function empty(key: string) {
-  const item = entryOf(key)
-  if (item) setGone(item)
+/** Resolves to the songs of which nothing is stored here any more. What another tab has imported meanwhile stays. */
+async function deleteNow(keys: readonly string[]) {
+  const gone = await deleteBytes((meta) => notBrought(keys, meta))
+  const isGone = new Set(gone)
+  // As after a start without its bytes: the next play looks for them in the library.
+  for (const item of _plItems) if (isGone.has(_plKey(item))) setGone(item)
+  return gone
 }
 
 /** Deletes what was playing when its deletion was asked for and the page closed. Before anything looks for songs. */
@@ -142,13 +126,11 @@ export async function finishDeletions() {
   const keys = toDelete()
   if (!keys.length) return
   if (!_idb) await openDatabase()
-  // Somebody may have imported it since.
-  const brought = await broughtSongs()
-  for (const key of keys) {
-    // What another page still uses waits for the next start.
-    await (brought.has(key) ? Promise.resolve() : deleteBytes(key)).then(
-      () => keepCopy(key),
-      () => {},
-    )
-  }
+  // What another page still uses waits for the next start.
+  let free = keys
+  const gone = await deleteBytes(async (meta) => {
+    free = await notBrought(keys, meta)
+    return free
+  })
+  for (const key of keys) if (gone.includes(key) || !free.includes(key)) keepCopy(key)
 }

@@ -10,7 +10,13 @@ import { _plKey } from '../../songs/key'
 import { _plItems, type PlaylistItem, setItems } from '../../songs/list'
 import { _lfStore, isFullLocal } from '../../storage/big_store'
 import { _plLibReadyResolve } from '../../storage/library_ready'
-import { dropFromLibrary, forgetRemoved, listSettled, readLibraries } from '../../storage/library_record'
+import {
+  dropFromLibrary,
+  forgetRecord,
+  forgetRemoved,
+  listSettled,
+  readLibraries,
+} from '../../storage/library_record'
 import { _opfSongsDir } from '../../storage/private_store'
 import { deletes } from '../../storage/removed_songs'
 import { startRestore } from '../../storage/restore'
@@ -123,6 +129,7 @@ test('a song whose copy is being deleted, or will be once it no longer plays, st
   await Promise.all([_plCacheDeleteKeys(['a|10']), _plImportLocalFiles([file('a.mp3')])])
   expect(await idbKeys('files')).toEqual(['a|10'])
   deleteLater('a|10') // all that a killed browser knows
+  forgetRecord()
   await finishDeletions()
   expect([toDelete(), await idbKeys('files')]).toEqual([[], ['a|10']])
 })

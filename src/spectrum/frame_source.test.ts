@@ -95,10 +95,11 @@ test('a microphone that has become silence is opened anew once another is there'
   await startMicModeAsync(true)
   const pass = ownTime()
   startFrameSource()
+  // A loose plug: it is back before anybody has noticed.
+  navigator.mediaDevices.dispatchEvent(new Event('devicechange'))
   pass(2800)
   expect(told()).toContain('无信号')
-  vi.spyOn(performance, 'now').mockReturnValue(20_000)
-  navigator.mediaDevices.dispatchEvent(new Event('devicechange'))
+  pass(10_000) // the test before has opened one, too
   await expect.poll(() => micStream?.active && micStream !== silent).toBe(true)
 })
 

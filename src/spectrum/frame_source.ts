@@ -41,9 +41,8 @@ const BASS_BANDS = 8
 
 export function startFrameSource() {
   pageShown.on(resetSilenceNotice)
-  // Linux puts silence in the place of a microphone that is unplugged, also once it is back.
   navigator.mediaDevices?.addEventListener('devicechange', () => {
-    if (features.source === 'mic' && micSilenceTold) _micRefreshSoft()
+    devicesChanged = true
   })
   everyFrame(pullFrame)
 }
@@ -156,6 +155,8 @@ function watchChain() {
 const micStall = stopwatch()
 const micSilence = stopwatch()
 let micSilenceTold = false
+/** Since the microphone was last opened for that. */
+let devicesChanged = false
 let heard = 0
 
 function fromMicrophone() {
@@ -176,7 +177,10 @@ function fromMicrophone() {
   let silent = !!micStream && !cutOff
   for (let i = 0; i < FFT_BINS && silent; i++) silent = !frame[i]
   if (!silent) micSilenceTold = false
-  if (lasts(micSilence, silent) > MIC_SILENT_MS && !micSilenceTold) {
+  const isLong = lasts(micSilence, silent) > MIC_SILENT_MS
+  // Linux puts silence in the place of a microphone that is unplugged, also once it is back.
+  if (isLong && devicesChanged) devicesChanged = !_micRefreshSoft()
+  if (isLong && !micSilenceTold) {
     micSilenceTold = true
     const level = Math.round(loudestDb(analyser))
     setStatus(

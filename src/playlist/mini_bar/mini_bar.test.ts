@@ -210,9 +210,12 @@ test('the crossfade is told in the bar; held, the middle card asks for it', asyn
   expect(kicker()).toBe('混音 0:09')
   setPlayMode('one') // no mix will come
   expect(kicker()).toBe('正在播放')
+  Object.assign(_plItems[0] as PlaylistItem, { artist: '林间' })
+  const isTranslated = () => part('.mb-mid .mb-lb').translate
+  expect([kicker(), isTranslated()]).toEqual(['林间', false])
   setPlayMode('loop')
   setRunning({ stage: 'prepare' } as Running)
-  expect(kicker()).toBe('准备中')
+  expect([kicker(), isTranslated()]).toEqual(['准备中', true])
 
   point('.mb-mid', 'down', 150)
   await expect.poll(() => vibrate.mock.calls.length).toBe(1)

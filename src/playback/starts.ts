@@ -8,6 +8,7 @@ import { startElementEvents } from './next/element_events'
 import { startErrors } from './next/errors'
 import { startFades } from './fades'
 import { startListening } from './heard/listening'
+import { startCacheDelete } from './copies/cache_delete'
 import { startMakeGood } from './copies/make_good'
 import { startMediaSession } from './media_session'
 import { startNativeKeep } from './going_on/native_keep'
@@ -32,6 +33,7 @@ export const playbackStarts = {
   startAutoResume, // before the last song is restored
   startStream,
   startTagInTwo,
+  startCacheDelete,
   startMakeGood,
   startCutCopies,
   startListening,

@@ -10,9 +10,9 @@ import { _dlCacheMap, noteCached } from '../../storage/download_state'
 import { _plLibReadyResolve } from '../../storage/library_ready'
 import { readLibraries, saveLibrary } from '../../storage/library_record'
 import { _opfStoreLocalFile, opfFile } from '../../storage/private_store'
-import { _opfList, noteHeld, setFile } from '../../storage/whereabouts'
+import { _opfList, isWholeHere, noteHeld, setFile } from '../../storage/whereabouts'
 import { _plPlay } from '../play'
-import { _plCacheDeleteKeys, _plCacheKeys, finishDeletions } from './cache_delete'
+import { _plCacheDeleteKeys, _plCacheKeys, finishDeletions, startCacheDelete } from './cache_delete'
 
 const song = (name: string, oid = ''): PlaylistItem => {
   const file = tone(name, 90)
@@ -73,6 +73,21 @@ test('what another tab imports just then stays', async () => {
   await idbPut('meta', 'library', [{ key: 'a|1', oid: 'a', ext: 'mp3' }])
   await _plCacheDeleteKeys(['a|1', 'b|1'])
   expect(await idbKeys('files')).toEqual(['a|1', 'lf:a|1:0'])
+})
+
+test('what another tab has cleared is welcome again, and what is just being imported stays', async () => {
+  startCacheDelete()
+  const [stored, coming] = [song('stored', '1'), song('coming', '2')]
+  setItems(
+    [
+      { ...stored, kept: 'here', ext: 'mp3' },
+      { ...coming, ext: 'mp3' },
+    ],
+    -1,
+  )
+  const newValue = JSON.stringify([_plKey(stored), _plKey(coming)])
+  dispatchEvent(new StorageEvent('storage', { key: 'zv_copies_cleared', newValue }))
+  expect(_plItems.map(isWholeHere)).toEqual([false, true])
 })
 
 test('the song that plays goes on, and its file goes after it, or at the next start', async () => {

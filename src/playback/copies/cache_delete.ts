@@ -2,14 +2,15 @@ import { _idb, openDatabase } from '../../core/db/db'
 import { _zvDialog } from '../../core/dialog/dialog'
 import { event } from '../../core/events'
 import { setStatus } from '../../core/status/status'
+import { onStoredElsewhere, store, storeJson } from '../../core/store'
 import { _plBytes } from '../../core/text'
 import { _plOnlineList } from '../../online/cloud_rows'
-import { listChanged } from '../../songs/events'
+import { copiesDeleted, listChanged } from '../../songs/events'
 import { _plKey } from '../../songs/key'
 import { _plIdx, _plItems, currentItem, type PlaylistItem, setItems } from '../../songs/list'
 import { _zvTitle } from '../../songs/tags'
 import { _dlCacheMap, _dlProg, noteCached } from '../../storage/download_state'
-import { isTheirs, notBrought, saveLibrary } from '../../storage/library_record'
+import { isOwn, isTheirs, notBrought, saveLibrary } from '../../storage/library_record'
 import { deleteBytes, deletes } from '../../storage/removed_songs'
 import { isCurrent, whenLeft } from '../../storage/when_left'
 import { _opfList, isInFolder, noteHeld, setGone } from '../../storage/whereabouts'
@@ -112,13 +113,39 @@ function deleteWhenLeft(key: string) {
   })
 }
 
+/** Tells other tabs what was cleared, and stays empty. */
+const CLEARED_NOW = 'zv_copies_cleared'
+
 /** Resolves to the songs of which nothing is stored here any more. What another tab has imported meanwhile stays. */
 async function deleteNow(keys: readonly string[]) {
   const gone = await deleteBytes((meta) => notBrought(keys, meta))
-  const isGone = new Set(gone)
-  // As after a start without its bytes: the next play looks for them in the library.
-  for (const item of _plItems) if (isGone.has(_plKey(item))) setGone(item)
+  empty(gone)
+  storeJson(CLEARED_NOW, gone)
+  store(CLEARED_NOW, null)
   return gone
+}
+
+/** The songs' entries are as after a start without their bytes: the next play looks for them in the library. */
+function empty(gone: readonly string[]) {
+  const isGone = new Set(gone)
+  for (const item of _plItems) if (isGone.has(_plKey(item))) whenLeft(_plKey(item), () => setGone(item))
+}
+
+export function startCacheDelete() {
+  onStoredElsewhere([CLEARED_NOW], (value) => {
+    const cleared: string[] = value ? JSON.parse(value) : []
+    if (!cleared.length) return
+    // What is just being imported here is not among them any more.
+    const coming = new Set(_plItems.filter((item) => isOwn(item) && !item.kept).map(_plKey))
+    const gone = cleared.filter((key) => !coming.has(key))
+    for (const key of gone) {
+      noteCached(key, null)
+      noteHeld(key, null)
+    }
+    copiesDeleted(gone)
+    empty(gone)
+    listChanged()
+  })
 }
 
 /** Deletes what was playing when its deletion was asked for and the page closed. Before anything looks for songs. */

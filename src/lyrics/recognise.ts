@@ -54,7 +54,7 @@ function stillHeard() {
 async function settle(request: Promise<Answer<RecognizeReply>>): Promise<Partial<RecognizeReply>> {
   try {
     const { status, value } = await request
-    if (!value) throw new Error(`HTTP ${status}`)
+    if (!value) throw new Error(status < 300 ? '这个网络可能要先登录' : `HTTP ${status}`)
     return value
   } catch (error) {
     _runLog('recog', `net-fail ${messageOf(error)}`)

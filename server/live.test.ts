@@ -1,3 +1,4 @@
+import type { IncomingMessage } from 'node:http'
 import {
   ALL_FORMATS,
   BufferSource,
@@ -14,14 +15,16 @@ import {
 import { expect, test } from 'vitest'
 import type { LiveNow, RelayStatus, RenderServiceStatus } from '../protocol/live'
 import { type Instance, startServer } from '../test/instance'
+import { isHousePage } from './address'
 import { cutStream } from './live_cut'
 
-const PHONE = '192.168.7.20'
+/** By IPv6 a house has one address. */
+const [COMPUTER, PHONE] = ['fd12::10', 'fd12::20']
 
-/** The service of that server, as somebody at an address sees it. */
+/** The service of that server, as a browser at that address sees it. */
 async function serviceOf({ ask }: Instance, from = '') {
   const { value } = await ask<RelayStatus>('/live/api/relay')
-  const headers: Record<string, string> = from ? { 'x-forwarded-for': from } : {}
+  const headers: Record<string, string> = from ? { 'x-forwarded-for': from, 'user-agent': from } : {}
   const send = async (path: string, body?: string | Uint8Array<ArrayBuffer>, more = {}) => {
     const options = body === undefined ? {} : { method: 'POST', body }
     const reply = await fetch(`http://127.0.0.1:${value.lanPort}${path}`, {
@@ -151,7 +154,7 @@ test('sound and picture stay together after a busy browser gave two packets the 
 
 test('a phone takes over from the computer, which cannot end its broadcast', async () => {
   const server = await startServer()
-  const [computer, phone] = [await serviceOf(server), await serviceOf(server, PHONE)]
+  const [computer, phone] = [await serviceOf(server, COMPUTER), await serviceOf(server, PHONE)]
   const bytes = await recording()
   expect(await computer.mode({ mode: 'phone', hd: true })).toBe(true)
   // A phone that never got to send leaves the computer alone.
@@ -183,6 +186,11 @@ test('only pages of the house and apps may broadcast', async () => {
   for (const origin of ['https://elsewhere.example', 'http://10.evil.example', 'http://8.8.8.8', 'null'])
     expect(await answers(origin)).toBe(403)
   expect(await answers('null', 'ZelvoriDJ/9')).toBe(200)
+  const at = (host: string) => ({ headers: { origin: 'http://[2001:db8::1]:8000', host } }) as IncomingMessage
+  expect(['[2001:db8::1]:8790', '[2001:db8::2]:8790'].map((host) => isHousePage(at(host)))).toEqual([
+    true,
+    false,
+  ])
   // Nor do others learn where the house's devices are.
   const elsewhere = { headers: { origin: 'https://elsewhere.example' } }
   expect((await server.ask('/live/api/relay', undefined, elsewhere)).status).toBe(403)

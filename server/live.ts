@@ -1,7 +1,7 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { LiveModeRequest, LiveNow, RelayStatus, RenderServiceStatus } from '../protocol/live'
-import { clientAddress, houseAddresses, isHousePage, isLocal, isOwnSite, lanAddress } from './address'
+import { clientAddress, houseAddresses, isAtMachine, isHousePage, isOwnSite, lanAddress } from './address'
 import { sendBytes } from './answers'
 import { sendPage } from './files'
 import {
@@ -50,12 +50,14 @@ interface Stream {
   at: number
 }
 interface Sender {
-  address: string
+  /** Its address and its browser: by IPv6 a house has one address. */
+  id: string
   isPhone: boolean
   at: number
 }
 
-const REMEMBERED = 'live-sender'
+const REMEMBERED = 'live-from'
+const idOf = ({ req }: Call) => `${clientAddress(req)} ${req.headers['user-agent']}`
 const seconds = (since: number) => Math.round((performance.now() - since) / 100) / 10
 
 export function createLive(store: Store, wantedPort: number) {
@@ -230,9 +232,9 @@ export function createLive(store: Store, wantedPort: number) {
         'POST /api/mode': async (call) => {
           checkPage(call)
           const { mode, hd } = await readJson<LiveModeRequest>(call)
-          const address = clientAddress(call.req)
+          const id = idOf(call)
           const isPhone = hd !== true
-          const isOther = sender?.address !== address
+          const isOther = sender?.id !== id
           if (mode === 'canvas') {
             // Who gives way to another, or never got to send, must not end the other's broadcast.
             if (isOther && isSending()) return { ok: false }
@@ -241,14 +243,14 @@ export function createLive(store: Store, wantedPort: number) {
           }
           if (mode !== 'phone' || (!isPhone && isOther && sender?.isPhone && isSending()))
             return { ok: false }
-          if (isOther || sender?.isPhone !== isPhone) setSender({ address, isPhone, at: performance.now() })
+          if (isOther || sender?.isPhone !== isPhone) setSender({ id, isPhone, at: performance.now() })
           else if (sender) sender.at = performance.now()
           return { ok: true }
         },
         'POST /ingest': async (call) => {
           checkPage(call)
           const chunk = await readBody(call, CHUNK_MOST)
-          if (sender?.address !== clientAddress(call.req))
+          if (sender?.id !== idOf(call))
             throw isSending() ? new Refusal(409, '现在由别的设备直播') : restart()
           sender.at = performance.now()
           if (call.query.get('reset') === '1') endStream()
@@ -284,7 +286,7 @@ export function createLive(store: Store, wantedPort: number) {
         files: now?.pieces.length ?? 0,
         lan: port() ? houseAddresses() : [],
         lanPort: port(),
-        own: port() > 0 && (isLocal(req) || clientAddress(req) === lanAddress()),
+        own: port() > 0 && isAtMachine(req),
       }
     },
   }

@@ -143,7 +143,7 @@ const idle = () => playerAudio.paused
 
 function isDue(now: number) {
   const interval = now - _lastRafTs
-  if (_lastRafTs && interval > 3 && interval < 60) _vsyncMs += (interval - _vsyncMs) * 0.08
+  if (_lastRafTs && interval > 0 && interval < 60) _vsyncMs += (interval - _vsyncMs) * 0.08
   _lastRafTs = now
   if (blank) {
     blank = false

@@ -8,10 +8,10 @@ const FRAME = 1 / 60
 beforeEach(resetTempo)
 
 /** Plays a kick drum of that tempo to the detectors, at an uneven pace like a real page's. */
-function play(bpm: number, seconds: number, from = START) {
+function play(bpm: number, seconds: number, from = START, frame = FRAME) {
   const beat = 60 / bpm
-  for (let i = 0; i < seconds / FRAME; i++) {
-    const now = from + i * FRAME + (i % 3) * 0.002
+  for (let i = 0; i < seconds / frame; i++) {
+    const now = from + i * frame + (i % 3) * 0.002
     measured.bass = bpm ? 0.15 + 0.8 * Math.exp(-((now - START) % beat) * 14) : 0
     measured.sysFrame = new Float32Array(FFT_BINS).fill(measured.bass)
     followTempo(now)
@@ -29,6 +29,12 @@ test.each([75, 90, 120, 128, 174])('finds %i beats a minute within five seconds'
   const late = (features.beatAt - START) % beat
   expect(Math.min(late, beat - late)).toBeLessThan(0.03)
   expect(end - features.beatAt).toBeLessThan(60 / features.bpm + 0.03)
+})
+
+test.each([24, 240])('finds it at %i frames a second, too', (rate) => {
+  play(120, 8, START, 1 / rate)
+  expect(features.bpm).toBeCloseTo(120, 0)
+  expect(features.bpmSure).toBe(true)
 })
 
 test('a tempo ends with its music', () => {

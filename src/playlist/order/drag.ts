@@ -21,6 +21,7 @@ import { saveOrder } from './order'
 
 const SLOT = 0.6
 const BAND = { scroll: 56, snap: 8 }
+/** How far the list scrolls in a sixtieth of a second. */
 const STEP = { perPx: 0.22, least: 2, most: 12 }
 const SLIDE_MS = 180
 const DROP_MS = 220
@@ -47,6 +48,9 @@ interface Drag {
   line: HTMLElement
   badge: HTMLElement
   frame: number
+  /** When the last frame came, ms, and the part of a pixel that the list has yet to scroll. */
+  last: number
+  part: number
   end: AbortController
 }
 let drag: Drag | null = null
@@ -93,6 +97,8 @@ function begin(e: PointerEvent) {
     line: made('pl-drop-line'),
     badge: made('pl-drop-no num'),
     frame: 0,
+    last: 0,
+    part: 0,
     end,
   }
   setDragging(true)
@@ -132,22 +138,27 @@ const wake = () => {
   if (drag) drag.frame ||= requestAnimationFrame(frame)
 }
 /** Goes on while something changes. */
-function frame() {
+function frame(now: number) {
   if (!drag) return
   drag.frame = 0
-  const changes = [autoScroll, hop, snap].map((change) => change(drag as Drag))
+  const passed = Math.min(50, now - drag.last)
+  drag.last = now
+  const changes = [autoScroll(drag, passed), hop(drag), snap(drag)]
   paint(drag)
   if (changes.includes(true)) wake()
 }
 
-function autoScroll(d: Drag) {
+function autoScroll(d: Drag, passed: number) {
   const list = listEl()
   const over = [BAND.scroll - d.y, d.y - list.clientHeight + BAND.scroll] as const
   const dir = over[0] > 0 ? -1 : over[1] > 0 ? 1 : 0
   if (!dir) return false
   const before = list.scrollTop
-  list.scrollTop += dir * clamp(Math.max(...over) * STEP.perPx, STEP.least, STEP.most)
-  if (list.scrollTop === before) return false
+  d.part += (dir * clamp(Math.max(...over) * STEP.perPx, STEP.least, STEP.most) * passed * 60) / 1000
+  const whole = Math.trunc(d.part)
+  d.part -= whole
+  list.scrollTop += whole
+  if (whole && list.scrollTop === before) return false
   d.dir = dir
   return true
 }

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { startElement } from '../../audio/element'
 import { openDatabase } from '../../core/db/db'
 import { part } from '../../core/markup'
@@ -129,4 +129,23 @@ test('a block gathers round the row in hand, from wherever its songs are, and go
   startListState() // the next start
   expect(_plOrder.all).toEqual(dropped)
   expect(document.querySelectorAll('.dragging, .in-hand, .pl-drop-line')).toHaveLength(0)
+})
+
+test('near an edge the list scrolls at the same speed on every display', () => {
+  const due: FrameRequestCallback[] = []
+  vi.stubGlobal('requestAnimationFrame', (run: FrameRequestCallback) => due.push(run))
+  const handle = part('.pl-drag', row(5))
+  point('pointerdown', handle, middle(handle))
+  point('pointermove', window, { clientY: listEl().getBoundingClientRect().bottom - 20 })
+  let now = 0
+  const scrolled = [60, 24, 144, 240].map((rate) => {
+    const before = listEl().scrollTop
+    for (const end = now + 1000; now < end; now += 1000 / rate) for (const run of due.splice(0)) run(now)
+    return listEl().scrollTop - before
+  })
+  vi.unstubAllGlobals()
+  point('pointerup', window, {})
+  const [usual = 0] = scrolled
+  expect(usual).toBeGreaterThan(300)
+  for (const way of scrolled) expect(Math.abs(way / usual - 1)).toBeLessThan(0.1)
 })

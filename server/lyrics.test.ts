@@ -81,8 +81,10 @@ test('a song gets a spectrum, and a recording of it is recognised', async () => 
 test('lyrics are found by title, artist or a line, in old encodings too', async () => {
   const server = await startServer()
   writeFileSync(join(server.music, 'a.lrc'), lyrics)
-  // "夜曲" as old Chinese programs wrote it.
+  // "夜曲" and "愛我" as old Chinese programs wrote them, here and in Taiwan.
   writeFileSync(join(server.music, 'b.lrc'), Buffer.from('[ti:\xd2\xb9\xc7\xfa]\n[00:01]la', 'latin1'))
+  writeFileSync(join(server.music, 'c.lrc'), Buffer.from('[ti:\xb7R\xa7\xda]\n[00:01]la', 'latin1'))
+  writeFileSync(join(server.music, 'd.lrc'), Buffer.from('[ti:安静]\n[00:01]la', 'utf16le'))
   const search = async (q: string) => {
     const { title, msg } = (await server.ask<RecognizeReply>('/api/search', { q })).value
     return title ?? msg
@@ -90,7 +92,7 @@ test('lyrics are found by title, artist or a line, in old encodings too', async 
   expect(await search('海阔天空 (Live)')).toBe('海阔天空')
   expect(await search('某人 海阔')).toBe('海阔天空')
   expect(await search('看雪飘过')).toBe('海阔天空')
-  expect(await search('夜曲')).toBe('夜曲')
+  for (const title of ['夜曲', '愛我', '安静']) expect(await search(title)).toBe(title)
   expect(await search('没有的歌')).toBe('没有找到「没有的歌」的歌词')
 })
 

@@ -101,8 +101,8 @@ function read() {
   changed()
 }
 
-/** "Canção" was read as "Can玢o" once. */
-const MISREAD = /[A-Za-z][\u4e00-\u9fff][A-Za-z]/
+/** "Canção" was read as "Can玢o" once, and 愛我別走 as "ÛÎÒe×ß". */
+const MISREAD = /[^\0-\x7f]/
 
 /** What the database holds. The list is not shown before: its songs would change their names. */
 export let savedTags = Promise.resolve()

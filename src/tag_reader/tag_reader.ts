@@ -27,7 +27,7 @@ export interface Question {
 
 /** The parser asks for a few bytes at a time, and each question costs far more than the bytes: it is answered out of
  *  larger pieces, the first of which mostly has all that is wanted. */
-function inPieces(file: Blob, length: number) {
+function inPieces(file: Blob, length: number, type = '') {
   let from = 0
   let piece = new Uint8Array()
   const read = async (start: number, end: number) => {
@@ -37,22 +37,29 @@ function inPieces(file: Blob, length: number) {
     }
     return piece.slice(start - from, end - from).buffer
   }
-  const { size, type } = file
+  const { size } = file
   const slice = (start: number, end: number) => ({ arrayBuffer: () => read(start, Math.min(end, size)) })
   return { size, type, slice } as unknown as Blob
 }
 
 async function readTags({ file, picture }: Question): Promise<FileTags> {
-  const bytes = inPieces(file, picture ? 1024 * 1024 : 64 * 1024)
-  const { common } = await parseBlob(bytes, { duration: false, skipCovers: !picture })
+  const parse = (type?: string) =>
+    parseBlob(inPieces(file, picture ? 1024 * 1024 : 64 * 1024, type), {
+      duration: false,
+      skipCovers: !picture,
+    })
+  // Names lie: many an .mp3 is none. The file's ending counts only where its bytes do not tell.
+  const { common } = await parse().catch(() => parse(file.type))
   const cover = selectCover(common.picture)
   const type = /^image\/[a-z\d+.-]+$/i.test(cover?.format ?? '') ? cover?.format : 'image/jpeg'
   const whole = cover?.data.length && new Blob([new Uint8Array(cover.data)], { type })
   const shown = whole && canDraw ? await small(whole).catch(() => null) : whole
+  const { title = '', artist = '', album = '' } = common
+  const all = `\n${title}\n${artist}\n${album}`
   return {
-    t: mended(common.title),
-    a: mended(common.artist),
-    al: mended(common.album),
+    t: mended(title, all),
+    a: mended(artist, all),
+    al: mended(album, all),
     ...(shown && { picture: shown }),
   }
 }

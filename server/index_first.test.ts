@@ -33,8 +33,9 @@ test.each([
   onTestFinished(() => rmSync(dir, { recursive: true }))
   const file = join(dir, 'a.m4a')
   writeFileSync(file, Buffer.concat(parts))
-  const bytes: Buffer[] = []
+  const bytes: Uint8Array[] = []
   for await (const part of bytesOf(file)) bytes.push(part)
+  expect(bytes[0]?.slice().buffer).not.toBe(bytes[0]?.buffer)
   const all = Buffer.concat(bytes)
   expect(all.length).toBe(Buffer.concat(parts).length)
   const table = all.indexOf('stco')

@@ -60,13 +60,14 @@ function indexOf(file: number) {
 }
 
 /** A song's bytes, piece by piece, for a decoder. */
-export async function* bytesOf(path: string): AsyncGenerator<Buffer> {
+export async function* bytesOf(path: string): AsyncGenerator<Uint8Array> {
   const file = openSync(path, 'r')
   function* stretch(start = 0, end = Number.POSITIVE_INFINITY) {
     for (let at = start; at < end; ) {
       const part = readAt(file, at, Math.min(PIECE, end - at))
       if (!part.length) return
-      yield part
+      // No `Buffer`: a slice of that is no copy, by which decoders line up 32-bit samples.
+      yield new Uint8Array(part.buffer, part.byteOffset, part.length)
       at += part.length
     }
   }

@@ -1,7 +1,7 @@
 import type { LyricCandidate } from '../protocol/recognition'
 import type { Reader } from './jobs'
 import { few, queue } from './limits'
-import { plain, type Sheet, stem } from './reading'
+import { partsOf, plain, type Sheet, stem } from './reading'
 import type { Song } from './song'
 import type { Songs } from './songs'
 
@@ -20,6 +20,12 @@ function fit({ keys, artist, title }: Sheet, wanted: string, words: string[]) {
   if (keys.some((key) => key.includes(wanted) || (key.length > 1 && wanted.includes(key)))) return 2
   const all = plain(title + artist) + keys.join(' ')
   return words.length && words.every((word) => all.includes(word)) ? 1 : 0
+}
+
+/** Whether these parts name the same song: one of the two may lack the artist. */
+function isSame(one: string[], other: string[]) {
+  const [less, more] = one.length < other.length ? [one, other] : [other, one]
+  return less.length > 0 && less.every((part) => more.includes(part))
 }
 
 /** The LRC files below the music folder. */
@@ -94,11 +100,14 @@ export function createLyrics(songs: Songs, read: Reader) {
         found.push(...[...sheets.values()].filter(({ lines }) => lines.includes(line)))
       return candidates(found)
     },
-    /** Lyrics of a song of the library: the file beside it first, then those with its title. */
+    /** Lyrics of a song of the library: the file beside it first, then those with its title. They are shown without a
+     *  question, so those that only resemble it stay away. */
     async of(song: Song) {
       await update()
+      const parts = partsOf(song.name)
       const own = [...sheets.values()].filter(({ path }) => stem(path) === stem(song.path))
-      return candidates([...new Set([...own, ...ranked(song.name)])])
+      const titled = ranked(song.name).filter(({ names }) => names.some((name) => isSame(name, parts)))
+      return candidates([...new Set([...own, ...titled])])
     },
   }
 }

@@ -12,6 +12,8 @@ export interface Sheet {
   duration: number
   /** What a title is compared with. */
   keys: string[]
+  /** The parts of its title, and of its file's name. */
+  names: string[][]
   /** All lines in one, to find the song by any of them. */
   lines: string
 }
@@ -39,6 +41,15 @@ export const plain = (text: string) =>
 export const stem = (path: string) => path.replace(/\.\w+$/, '')
 const fileName = (path: string) => stem(path).slice(path.lastIndexOf('/') + 1)
 
+/** Artist and title, in either order, without a track's number and additions in brackets. */
+export const partsOf = (name: string) =>
+  name
+    .replace(/^(?:\d{1,3}[\s.、_-]+|0\d)/, '')
+    .replace(/[([（【][^)\]）】]*[)\]）】]/g, '')
+    .split(/[-–—－_]/)
+    .map(plain)
+    .filter(Boolean)
+
 /** The words of a lyric without their times, as they are compared. */
 export const sungIn = (lrc: string) => plain(lrc.replace(/\[[^[\]]*\]|<[\d:.]+>/g, ''))
 
@@ -46,15 +57,20 @@ function sheetOf(path: string, text: string): Sheet {
   // Within its line: a file of blank ones would hold this thread for hours.
   const tag = (name: string) => new RegExp(`^[ \\t]*\\[${name}:(.*?)\\]`, 'im').exec(text)?.[1]?.trim() ?? ''
   const [, minutes, seconds] = /^(\d+):(\d+(?:\.\d+)?)$/.exec(tag('length')) ?? []
-  const title = tag('ti') || fileName(path)
+  const name = fileName(path)
+  const title = tag('ti') || name
+  const artist = tag('ar')
   return {
     cid: createHash('sha256').update(path).digest('hex').slice(0, 12),
     path,
     title,
-    artist: tag('ar'),
+    artist,
     duration: minutes ? Number(minutes) * 60 + Number(seconds) : 0,
-    // A file is often named "artist - title", or the other way round.
-    keys: [...new Set([title, fileName(path), ...fileName(path).split(' - ')].map(plain))].filter(Boolean),
+    // A file is often named "artist - title", or the other way round. By the artist all his songs would be found.
+    keys: [
+      ...new Set([title, name, ...name.split(' - ').filter((part) => part !== artist)].map(plain)),
+    ].filter(Boolean),
+    names: [title, name].map(partsOf),
     lines: sungIn(text),
   }
 }

@@ -60,6 +60,7 @@ function offer(count: number, hz: number) {
 
 test.each([
   [60, 120, 2],
+  [60, 240, 4],
   [30, 60, 2],
   [45, 60, 1],
   [60, 60, 1],

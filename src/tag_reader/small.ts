@@ -1,3 +1,5 @@
+import { readsTrue } from '../core/reads_true'
+
 const SIDE = 512
 /** Pixels. A small file may hold gigabytes of them, which would end the page at every start. */
 const MOST = 64_000_000
@@ -38,6 +40,7 @@ export async function small(picture: Blob): Promise<Blob> {
     ? new OffscreenCanvas(width, height)
     : Object.assign(document.createElement('canvas'), { width, height })
   const context = canvas.getContext('2d') as CanvasRenderingContext2D
+  if (!readsTrue(context)) return picture
   context.imageSmoothingQuality = 'high'
   context.drawImage(image, 0, 0, width, height)
   image.close()

@@ -58,7 +58,16 @@ export function startLayout() {
   addEventListener('resize', resize)
   // Some phones report the old size until the turn has ended.
   addEventListener('orientationchange', () => setTimeout(resize, 200))
+  followDisplay()
+}
+
+/** A window that moves to a display with finer pixels may keep its size, and then nothing else tells. */
+function followDisplay() {
   resize()
+  // Safari has that method since its version 14.
+  matchMedia(`(resolution: ${devicePixelRatio}dppx)`).addEventListener?.('change', followDisplay, {
+    once: true,
+  })
 }
 
 /** Gives a surface its bitmap. Tells whether that is new. Its scale comes with what is drawn: browsers make a bitmap when

@@ -1,4 +1,5 @@
 import { _LITE_GFX, _TOUCH_DEV } from '../../core/platform/platform'
+import { readsTrue } from '../../core/reads_true'
 import { hsla } from '../../core/text'
 import { _specCfg } from '../../spectrum/config'
 import { coverData } from '../../storage/covers'
@@ -50,9 +51,10 @@ function _cpSampleImage(image: CanvasImageSource, n: number) {
   canvas.width = canvas.height = n
   const small = canvas.getContext('2d', { willReadFrequently: true })
   if (!small) return null
-  small.drawImage(image, 0, 0, n, n)
   let data: Uint8ClampedArray
   try {
+    if (!readsTrue(small)) return null
+    small.drawImage(image, 0, 0, n, n)
     data = small.getImageData(0, 0, n, n).data
   } catch {
     return null

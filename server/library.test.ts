@@ -216,6 +216,9 @@ test('a six-digit code leads to a library wherever it is', async () => {
     return status === 200 && value.ok
   }
   expect([await permitted('203.0.113.9'), await permitted('203.0.113.10')]).toEqual([true, false])
+  // Both reach it by IPv6, and each other by IPv4.
+  await service.ask('/api/account/login', guest, { headers: { 'x-forwarded-for': 'fd12::9' } })
+  expect([await permitted('fd12::5'), await permitted('fd13::5')]).toEqual([true, false])
   // Nobody finds out where the guest lives by asking for one address after the other.
   for (let i = 0; i < 300; i++) await permitted('203.0.113.11', `198.51.100.${i}`)
   expect(await permitted('203.0.113.11', '203.0.113.9')).toBe(false)

@@ -104,8 +104,10 @@ export function codeRoutes(store: Store, accounts: Accounts): Routes {
       const [name, address, library] = [textOf(sent.name), textOf(sent.address), clientAddress(call.req)]
       // Whoever is in the library's house comes here from the same address as the library.
       const place = isOfHouse(address) && !isOfHouse(library) ? library : address
+      // By IPv6 that is so within the house, too, though the library may see him by IPv4.
+      const isNear = isOfHouse(address) && library.includes(':')
       // Whoever asks for one address after the other would find out where somebody lives.
-      const isThere = () => accounts.wasAt(name, place)
+      const isThere = () => accounts.wasAt(name, place) || (isNear && accounts.wasAt(name, library))
       return { ok: await places(networkOf(call.req), `${name.slice(0, 100)} ${place}`, isThere) }
     },
   }

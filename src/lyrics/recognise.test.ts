@@ -29,7 +29,8 @@ beforeEach(async () => {
   setLyrics({ lines: [], title: '', source: '', userOffsetSec: 0 })
   setMatch({ token: '', cands: [], selCid: null, songTitle: '', songArtist: '' })
   _accSetToken('t')
-  const songs = ['a', 'b'].map((name) => tone(name, 60))
+  // Many a name has a wrong ending.
+  const songs = ['a.m4a', 'b.m4a'].map((name) => new File([tone('', 60)], name))
   setItems(songs.map((file) => ({ name: file.name, file, url: URL.createObjectURL(file) })))
   _plPlay(0, { at: 40 })
   setSource('player')

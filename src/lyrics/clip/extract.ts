@@ -34,7 +34,7 @@ export async function _plExtractClip(pAtClick = 0): Promise<ClipResult> {
   const a = Math.max(0, pAtClick - CLIP_SEC)
   const b = Math.min(length, a + CLIP_SEC)
   const source = await sourceOf(item)
-  const type = typeByName(item) || typeByBytes(await readBytes(source, 0, 12)) || endOfName(item)
+  const type = await typeOf(source, item)
 
   switch (type) {
     case 'mp3':
@@ -98,7 +98,6 @@ function typeByName({ oid = '', file, name }: PlaylistItem) {
 
 const endOfName = ({ file, name }: PlaylistItem) => (file?.name || name).replace(/^.*\./, '').toLowerCase()
 
-/** Songs lose the end of their name when they are stored. */
 function typeByBytes(top: Uint8Array) {
   const first = text4(top)
   if (first === 'fLaC') return 'flac'
@@ -106,9 +105,16 @@ function typeByBytes(top: Uint8Array) {
   if (first === 'RIFF') return 'wav'
   if (text4(top, 4) === 'ftyp') return 'm4a'
   const [sync, kind = 0] = top
-  if (first.startsWith('ID3')) return 'mp3'
   if (sync !== 0xff || kind < 0xe0) return ''
   return kind & 6 ? 'mp3' : 'aac'
+}
+
+/** Many a file's name has a wrong ending, and songs lose it when they are stored. */
+async function typeOf(source: ClipSource, item: PlaylistItem) {
+  const tag = _plId3v2Size(await readBytes(source, 0, 10))
+  return (
+    typeByBytes(await readBytes(source, tag, tag + 12)) || typeByName(item) || (tag ? 'mp3' : endOfName(item))
+  )
 }
 
 async function sourceOf(item: PlaylistItem): Promise<ClipSource> {

@@ -170,6 +170,19 @@ test('an entry without its bytes takes them from the file, where it stands', asy
   expect(await idbKeys('files')).toHaveLength(3)
 })
 
+test('songs whose drive was pulled out while they were stored say so', async () => {
+  const gone = file('gone.mp3')
+  const none = { arrayBuffer: () => Promise.reject(new Error('gone')) } as unknown as Blob
+  vi.spyOn(gone, 'slice').mockReturnValue(none)
+  const put = IDBObjectStore.prototype.put
+  vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (this: IDBObjectStore, value, key) {
+    if (value === gone) throw new Error('gone')
+    return put.call(this, value, key)
+  })
+  await _plImportLocalFiles([gone])
+  expect(status()).toContain('其中 1 首没能存进本机（读不到原文件')
+})
+
 test('a big song goes into chunks where files cannot be written, and counts as failed where nothing takes it', async () => {
   vi.spyOn(FileSystemFileHandle.prototype, 'createWritable').mockRejectedValue(new Error('refused'))
   await _plImportLocalFiles([file('big.flac', 25 * MIB)])

@@ -61,7 +61,7 @@ export function startLayout() {
   followDisplay()
 }
 
-/** A window that moves to a display with finer pixels may keep its size, and then nothing else tells. */
+/** A window may keep its size when it moves to a display with finer pixels: Firefox then tells of no resize. */
 function followDisplay() {
   resize()
   // Safari has that method since its version 14.

@@ -47,6 +47,9 @@ test('songs that one device uploads stand in the library and play on another', a
   expect(said).toEqual(
     expect.arrayContaining(['● 上传到云端曲库（1/2）：一.wav', '● 上传到云端曲库（2/2）：二.WAV']),
   )
+  // The device has come to another network, and has said nothing to the account there.
+  await page.route('**/api/state*', (route) => route.abort())
+  await page.setExtraHTTPHeaders({ 'x-forwarded-for': '203.0.113.5' })
   await upload(songs.slice(0, 1))
   await expect.poll(() => said).toContain('● 云端曲库：新增 0 首（跳过 1 首重复）')
   const longer = Buffer.from(await tone('', 40).arrayBuffer())

@@ -1,5 +1,5 @@
 import { part } from '../../core/markup'
-import { _accLoggedIn } from '../../core/server/account'
+import { _accApi, _accLoggedIn } from '../../core/server/account'
 import { ask } from '../../core/server/ask'
 import { setStatus } from '../../core/status/status'
 import { writeLocks } from '../../lyrics/lock_store'
@@ -44,6 +44,8 @@ async function send(files: readonly File[]) {
     const say = () => setStatus(`● 上传到云端曲库（${i + 1}/${files.length}）：${file.name}`)
     say()
     const saying = setInterval(say, SAY_MS)
+    // Libraries know the account by the device's address, which is another one in another network.
+    await ask(_accApi, 'GET /api/account/me').catch(() => null)
     const question = { query: { name: file.name }, body: file, ms: Number.POSITIVE_INFINITY }
     const answer = await ask(library, 'POST /api/online/upload', question).catch(() => null)
     clearInterval(saying)

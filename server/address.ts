@@ -97,8 +97,7 @@ export const lanAddress = () => ownAddresses()[0]?.address ?? '127.0.0.1'
 /** Somebody at this very machine, also under an address or a name that it has in the house. */
 export const isAtMachine = (req: IncomingMessage) => {
   const { remoteAddress = '', localAddress } = req.socket
-  const isOwn =
-    remoteAddress === localAddress && !LOOPBACK.test(remoteAddress) && !(FORWARDED in req.headers)
+  const isOwn = remoteAddress === localAddress && !LOOPBACK.test(remoteAddress) && !(FORWARDED in req.headers)
   return isLocal(req) || isOwn || clientAddress(req) === lanAddress()
 }
 

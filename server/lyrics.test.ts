@@ -99,7 +99,7 @@ test('lyrics are found by title, artist or a line, in old encodings too', async 
 test('a recognised song is shown its own lyric, and no other one of its artist', async () => {
   const server = await startServer()
   writeFileSync(join(server.music, '某人 - 海阔天空.lrc'), lyrics)
-  const names = ['02. 某人 - 海阔天空 (Live)', '海阔天空_某人', '某人 - 晴天', '海阔']
+  const names = ['02. 某人 - 海阔天空 (Live)', '海阔天空_某人&别人', '某人 - 晴天', '海阔']
   for (const [i, name] of names.entries()) writeFileSync(join(server.music, `${name}.mp3`), 'x'.repeat(i + 1))
   const shown = names.map(async (_, i) => {
     const clip = { audio: 'AAAA', meta: { itSize: i + 1 } }

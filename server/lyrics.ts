@@ -22,10 +22,11 @@ function fit({ keys, artist, title }: Sheet, wanted: string, words: string[]) {
   return words.length && words.every((word) => all.includes(word)) ? 1 : 0
 }
 
-/** Whether these parts name the same song: one of the two may lack the artist. */
+/** Whether these parts name the same song: one of the two may lack the artist, or name others beside him. */
 function isSame(one: string[], other: string[]) {
   const [less, more] = one.length < other.length ? [one, other] : [other, one]
-  return less.length > 0 && less.every((part) => more.includes(part))
+  const isWithin = (part: string) => more.some((wider) => wider.includes(part) || part.includes(wider))
+  return less.some((part) => more.includes(part)) && less.every(isWithin)
 }
 
 /** The LRC files below the music folder. */
